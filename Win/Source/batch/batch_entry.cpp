@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/preview/form_access.h"
+#include "engine/capture/devices/device.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/archives/key_coder.h"
 #include "engine/pipeline/image/image_data.h"
@@ -28,6 +29,7 @@ void CBatchEntry::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("FrameVariant", GetDescription().GetFrameVariant());
     coder.WriteString("SetupName", GetSetupName());
     coder.WriteBool("SetupIsUserDefined", m_isUserSetup);
+    coder.WriteString("ScannerModel", m_scannerModel);
 }
 
 void CBatchEntry::ReadTagged(CKeyCoder& coder) {
@@ -41,6 +43,7 @@ void CBatchEntry::ReadTagged(CKeyCoder& coder) {
     if (coder.HasKey("FrameVariant"))
         description.SetFrameVariant(static_cast<std::int8_t>(coder.ReadLong("FrameVariant")));
     SetSetup(coder.ReadString("SetupName"), coder.ReadBool("SetupIsUserDefined"));
+    if (coder.HasKey("ScannerModel")) m_scannerModel = coder.ReadString("ScannerModel");
 }
 
 void CBatchEntry::SetSettings(const CImageCorrection& correction, const CImageDescription& description) {
@@ -57,6 +60,17 @@ void CBatchEntry::CopySettingsTo(CImageData& image) const {
 
 std::int64_t CBatchEntry::GetByteSize() const {
     return GetDescription().GetByteSize(m_settings.GetCorrection()->GetMode());
+}
+
+void CBatchEntry::SetScanner(const CDevice& scanner) {
+    m_scannerModel = scanner.GetModelName();
+    m_scannerName = scanner.GetName();
+}
+
+CString CBatchEntry::GetOtherScanner(const CDevice& scanner) const {
+    if (m_scannerModel.empty()) return {};
+    if (m_scannerModel != scanner.GetModelName()) return m_scannerModel.c_str();
+    return m_scannerName == scanner.GetName() ? CString() : CString(m_scannerName.c_str());
 }
 
 void CBatchEntry::SetSetup(const std::string& name, bool isUserSetup) {

@@ -11,6 +11,7 @@
 #include "engine/imagemodel/image_setting.h"
 #include "platform/base/string.h"
 
+class CDevice;
 class CImageData;
 class CWnd;
 
@@ -18,7 +19,7 @@ enum class BatchState { Waiting = 0, Scanning = 1, Done = 2, Failed = 3 };
 
 class CBatchEntry : public CStreamable {
 public:
-    // The state and the leave to replace the file are not stored.
+    // The scanner's own name, the state and the leave to replace the file are not stored.
     void WriteTagged(CKeyCoder& coder) const override;
     void ReadTagged(CKeyCoder& coder) override;
 
@@ -29,6 +30,13 @@ public:
     const CImageDescription& GetDescription() const { return *m_settings.GetDescription(); }
     const CImageCorrection& GetCorrection() const { return *m_settings.GetCorrection(); }
     std::int64_t GetByteSize() const;
+
+    // Whose film and holder the settings are for. An entry of a preset has any scanner of the model, and one
+    // of an older preset any scanner.
+    void SetScanner(const CDevice& scanner);
+    // The entry's scanner, unless that is this one: its model, or its own name when this one has that model
+    // too.
+    CString GetOtherScanner(const CDevice& scanner) const;
 
     // The setup that the settings came from.
     void SetSetup(const std::string& name, bool isUserSetup);
@@ -63,6 +71,8 @@ public:
 private:
     CImageSetting m_settings{std::make_unique<CImageCorrection>(), std::make_unique<CImageDescription>()};
     bool m_isUserSetup = false;
+    std::string m_scannerModel;
+    std::string m_scannerName;
     CString m_path;
     bool m_replacesFile = false;
     BatchState m_state = BatchState::Waiting;

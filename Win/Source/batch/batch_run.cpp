@@ -29,6 +29,19 @@ bool ShowsStoredImage(const CPreviewWindow& form) {
 
 }  // namespace
 
+CString FindMissingScanner(const CPreviewWindow& form, const CBatchEntry& entry) {
+    const bool hasScanner = form.IsCurrentDeviceHardware(true) && !form.IsCameraMode();
+    return hasScanner ? entry.GetOtherScanner(*form.GetCurrentDevice()) : CString();
+}
+
+void ShowMissingScanner(const CString& name) {
+    ShowErrorMessage(FormatText(
+        GetLocalizedString(
+            "This was added with another scanner, %s. Choose that one under Maintenance > Devices first.",
+            62215),
+        {name}));
+}
+
 bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPreview) {
     const CImageDescription& wanted = entry.GetDescription();
     newPreview |= wanted.GetFeederPosition() != GetImageDescription()->GetFeederPosition();
@@ -53,6 +66,7 @@ CBatchRun::CBatchRun(CPreviewWindow& form, BatchList& list, CWnd* parent, std::f
 void CBatchRun::Run() {
     const CDeviceCommand command;
     const std::vector<CBatchEntry*> entries = ChooseEntries();
+    if (entries.empty()) return;
     std::vector<CBatchEntry::Outcome> former;
     std::ranges::transform(entries, std::back_inserter(former), &CBatchEntry::GetOutcome);
     for (CBatchEntry* entry : entries)
@@ -76,9 +90,16 @@ std::vector<CBatchEntry*> CBatchRun::ChooseEntries() {
     const auto isDone = [](const auto& entry) { return entry->GetState() == BatchState::Done; };
     const bool repeats = std::ranges::all_of(m_list, isDone);
     std::vector<CBatchEntry*> entries;
+    CString missingScanner;
     for (const auto& entry : m_list) {
-        if (!isDone(entry) || repeats) entries.push_back(entry.get());
+        if (isDone(entry) && !repeats) continue;
+        const CString missing = FindMissingScanner(m_form, *entry);
+        if (missing.IsEmpty())
+            entries.push_back(entry.get());
+        else
+            missingScanner = missing;
     }
+    if (entries.empty()) ShowMissingScanner(missingScanner);
     return entries;
 }
 
@@ -146,7 +167,9 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
 
     for (CBatchEntry* entry : entries) {
         if (m_stopped || IsAppQuitting() || GetApp()->IsExitPending()) break;
-        if (entry->GetState() == BatchState::Failed) continue;
+        // Another scanner may have taken the place of one that was unplugged.
+        if (entry->GetState() == BatchState::Failed || !FindMissingScanner(m_form, *entry).IsEmpty())
+            continue;
         entry->SetState(BatchState::Scanning);
         m_showEntries();
         Scan(*entry);

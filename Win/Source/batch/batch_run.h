@@ -13,8 +13,8 @@ public:
     // The function is called whenever an entry has changed; the window owns the questions.
     CBatchRun(CPreviewWindow& form, BatchList& list, CWnd* parent, std::function<void()> showEntries);
 
-    // Takes the entries that are not done, or all when every one is. An entry that fails is passed over; a
-    // scan that the user or the scanner breaks off ends the run.
+    // Takes the chosen scanner's entries that are not done, or all of them when the whole list is. An entry
+    // that fails is passed over; a scan that the user or the scanner breaks off ends the run.
     void Run();
     // From the message loop of a running scan.
     void Stop();
@@ -38,6 +38,10 @@ private:
     // Whose preview the form shows; null while it shows what the user had there.
     const CBatchEntry* m_pShownEntry = nullptr;
 };
+
+// The name of the scanner whose film the entry needs; empty when that is the chosen one, or none is.
+CString FindMissingScanner(const CPreviewWindow& form, const CBatchEntry& entry);
+void ShowMissingScanner(const CString& name);
 
 // Makes the entry's settings the form's, with a new preview where the one that is shown doesn't serve or
 // `newPreview` is set. False when that preview did not come to its end.

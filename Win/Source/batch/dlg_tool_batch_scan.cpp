@@ -40,10 +40,17 @@ CString DescribeFrame(const CImageDescription& description) {
     return CountFeederPlaces() > 0 ? FormatText("%i: %s", {description.GetFeederPosition(), name}) : name;
 }
 
+CString DescribeWaiting(const CBatchEntry& entry) {
+    const CPreviewWindow* form = GetMainPreviewWindow();
+    const CString scanner = form ? FindMissingScanner(*form, entry) : CString();
+    return scanner.IsEmpty() ? CString(GetLocalizedString("Waiting", 62013))
+                             : FormatText(GetLocalizedString("Waiting for %s", 62216), {scanner});
+}
+
 CString DescribeState(const CBatchEntry& entry) {
     switch (entry.GetState()) {
         case BatchState::Waiting:
-            return GetLocalizedString("Waiting", 62013);
+            return DescribeWaiting(entry);
         case BatchState::Scanning:
             return GetLocalizedString("Scanning", 62014);
         case BatchState::Done:
@@ -105,6 +112,12 @@ bool CDlgToolBatchScan::IsTextInputFocused() const {
 // --- Showing ---
 
 void CDlgToolBatchScan::ShowEntries() {
+    ListEntries();
+    DlgItemGetAs<CProgressCtrl>(this, kProgress)->SetPos(0);
+    UpdateButtons();
+}
+
+void CDlgToolBatchScan::ListEntries() {
     constexpr double megabyte = 1024.0 * 1024.0;
     int row = 0;
     for (const auto& entry : m_entries) {
@@ -116,13 +129,12 @@ void CDlgToolBatchScan::ShowEntries() {
         ++row;
     }
     m_table.RemoveRowsFrom(row);
-    DlgItemGetAs<CProgressCtrl>(this, kProgress)->SetPos(0);
-    UpdateButtons();
 }
 
 void CDlgToolBatchScan::UpdateSourceButtons() {
     if (const CImageDescription* description = GetImageDescription())
         DlgItemSetIntText(this, kPosition, description->GetFeederPosition());
+    ListEntries();
     UpdateButtons();
 }
 
@@ -175,6 +187,7 @@ void CDlgToolBatchScan::TakeCurrentSettings(CBatchEntry& entry) const {
     if (!description.HasCrop())
         description.SetCrop(0, 0, GetDeviceScanner()->GetMaxWidth(), GetDeviceScanner()->GetMaxHeight());
     entry.SetSettings(*GetImageCorrection(), description);
+    entry.SetScanner(*GetPreviewWindow()->GetCurrentDevice());
 
     const std::int32_t setupId = GetPreviewWindow()->GetCurrentSetupId();
     entry.SetSetup(GetApp()->GetSetups()->GetSetupName(setupId), GetApp()->GetSetups()->IsUserSetup(setupId));
@@ -209,6 +222,8 @@ void CDlgToolBatchScan::OnAdd() {
 void CDlgToolBatchScan::OnShow() {
     const CBatchEntry* entry = GetEntryToChange();
     if (!entry || !DlgItemIsEnabled(this, kShow)) return;
+    if (const CString scanner = FindMissingScanner(*GetPreviewWindow(), *entry); !scanner.IsEmpty())
+        return ShowMissingScanner(scanner);
     if (!CImageDescription(entry->GetDescription()).ValidateFrame())
         return ShowErrorMessage(GetLocalizedString("The scanner has no such frame", 62009));
     CPreviewWindow& form = *GetPreviewWindow();

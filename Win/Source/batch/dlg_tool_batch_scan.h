@@ -29,6 +29,7 @@ protected:
 
 private:
     void ShowEntries();
+    void ListEntries();
     void UpdateButtons();
     // Null for none, and while a command runs.
     CBatchEntry* GetEntryToChange() const;

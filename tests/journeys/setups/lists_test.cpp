@@ -4,6 +4,8 @@
 #include <filesystem>
 #include <fstream>
 #include <numeric>
+#include <regex>
+#include <sstream>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
@@ -53,6 +55,16 @@ protected:
     void WriteOlderFile(const std::string& name) const { std::ofstream(HostInHome(name)) << "older"; }
     bool IsOlderFile(const std::string& name) const {
         return std::filesystem::file_size(HostInHome(name)) == 5;
+    }
+
+    void RewritePreset(const std::string& name, const std::string& oldText, const std::string& text) const {
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(HostInHome(""))) {
+            if (entry.path().filename() != name + ".xml") continue;
+            std::ostringstream contents;
+            contents << std::ifstream(entry.path()).rdbuf();
+            const std::regex old(oldText);
+            std::ofstream(entry.path()) << std::regex_replace(contents.str(), old, text);
+        }
     }
 
     ImagePixels Read(const std::string& name) const {
@@ -242,6 +254,56 @@ TEST_F(BatchJourney, StopEndsTheRunAndLeavesNoFile) {
         EXPECT_THAT(States(user), ElementsAre("Stopped", "Waiting"));
         EXPECT_FALSE(FileOrFolderExists(InHome("a.tif")) || FileOrFolderExists(InHome("b.tif")));
         user.ExpectBox("discard the list?", IDYES);
+    });
+}
+
+TEST_F(BatchJourney, AFrameIsOnlyScannedByTheScannerThatItWasAddedWith) {
+    constexpr const char* waiting = "Waiting";
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.film = Film::Negative, .serial = "RT1"});
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.profile = ScannerProfile::BirchIII});
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.serial = "RT2"});
+    });
+    Run([&](User& user) {
+        ChooseDevice(user, "RT1", kDeviceName);
+        Add(user, "t50.tif");
+        ChooseDevice(user, "Rolvenfax Birch III", kDeviceModel);
+        Add(user, "birch.tif");
+        Scan(user);
+        user.SavePicture("batch_of_two_scanners");
+        EXPECT_THAT(States(user), ElementsAre("Waiting for Rolvenfax T50", "Done"));
+        user.ExpectBox("another scanner, Rolvenfax T50.");
+        Scan(user);
+        ClickRow(user, OpenBatch(user), "t50.tif");
+        user.ExpectBox("another scanner, Rolvenfax T50.");
+        Push(user, OpenBatch(user), "Show");
+        EXPECT_FALSE(FileOrFolderExists(InHome("t50.tif")));
+
+        // Another one of the same model has other film in it.
+        ChooseDevice(user, "RT2", kDeviceName);
+        EXPECT_THAT(States(user), ElementsAre("Waiting for RT1", "Done"));
+        ChooseDevice(user, "RT1", kDeviceName);
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
+
+        // But it can use the same presets.
+        Push(user, OpenBatch(user), "Save...");
+        Answer(user, "Preset", "Both");
+        ChooseDevice(user, "RT2", kDeviceName);
+        Push(user, OpenBatch(user), "Clear");
+        user.Select(user.Control(OpenBatch(user), 1008), "Both");
+        EXPECT_THAT(States(user), ElementsAre(waiting, "Waiting for Rolvenfax Birch III"));
+        ClickRow(user, OpenBatch(user), "birch.tif");
+        Push(user, OpenBatch(user), "Update");
+        EXPECT_THAT(States(user), ElementsAre(waiting, waiting));
+
+        // Those of older versions don't name a scanner.
+        RewritePreset("Both", "ScannerModel", "Unknown");
+        ChooseDevice(user, "Rolvenfax Birch III", kDeviceModel);
+        user.ExpectBox("discard the list?", IDYES);
+        Push(user, OpenBatch(user), "Clear");
+        user.Select(user.Control(OpenBatch(user), 1008), "Both");
+        EXPECT_THAT(States(user), ElementsAre(waiting, waiting));
     });
 }
 

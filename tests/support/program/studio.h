@@ -100,15 +100,17 @@ protected:
         user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
     }
 
-    // The first of that kind in the device list: "Film scanner" or "Camera back".
-    static void ChooseDevice(User& user, const std::string& kind) {
+    enum DeviceColumn { kDeviceModel, kDeviceName, kDeviceKind };
+
+    // The first in the device list with that text: "Film scanner" or "Camera back" in the column of kinds.
+    static void ChooseDevice(User& user, const std::string& text, DeviceColumn column = kDeviceKind) {
         // The one that was chosen before may still be read.
         user.WaitUntil([&user] { return user.CanChoose("Maintenance > Devices"); });
         user.Choose("Maintenance > Devices");
         CWnd& dialog = user.WaitForWindow("Devices");
         auto& list = dynamic_cast<CListCtrl&>(user.Control(dialog, 1890));
         int row = 0;
-        while (row < list.GetItemCount() && list.GetItemText(row, 2) != kind.c_str())
+        while (row < list.GetItemCount() && list.GetItemText(row, column) != text.c_str())
             ++row;
         CRect place;
         ASSERT_TRUE(list.GetItemRect(row, &place));
