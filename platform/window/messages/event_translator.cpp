@@ -6,6 +6,7 @@
 #include <QMenuBar>
 #include <QMimeData>
 #include <QMouseEvent>
+#include <QPaintEvent>
 #include <QScrollBar>
 #include <QUrl>
 #include <QWheelEvent>
@@ -569,6 +570,9 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
             return ContextMenuEvent(widget, static_cast<QContextMenuEvent*>(event));
         case QEvent::FocusOut:
             return KeepSelectionForMenuBar(*widget, *static_cast<QFocusEvent*>(event));
+        case QEvent::Paint:
+            NativeWindow::ShowAgainAtRest(*widget, static_cast<QPaintEvent*>(event)->region());
+            break;
         default:
             break;
     }
