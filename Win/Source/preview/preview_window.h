@@ -255,12 +255,15 @@ public:
     // Shows the image's settings in all controls.
     void UpdateFromImageSetting(bool keepDisplayedSize);
     void UpdateSaveAndCaptureButtons();
+    // For the idle handler, too: whatever changes, the button does what CanCapture says.
     void UpdateCaptureButton();
     void UpdateAutoFocusCheck();
     void UpdateFocusIndicator();
     void UpdateOverlayControls();
     void RefreshColorReadout();
     void ShowZoomPercent();
+    // With a scan, a capture, a save or a calibration.
+    bool IsDeviceAtWork() const;
     bool CanCapture() const;
     bool CanSave() const;
     // Any stored image, or only a TIFF file that was opened, which no capture stands behind.

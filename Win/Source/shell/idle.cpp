@@ -36,7 +36,10 @@ bool CApp::OnIdle(long count) {
     m_pToolWindows->TrackFocus();
     form->FinishPendingTool();
     // The work may show a message, whose loop comes here again.
-    if (m_nIdleDepth == 1) DoPeriodicWork(*form);
+    if (m_nIdleDepth == 1) {
+        DoPeriodicWork(*form);
+        form->UpdateCaptureButton();
+    }
     if (IsAppQuitting() || !CLiveVideoWindow::StepActiveWindow()) return more;
     m_pMainFrame->RequestIdleIn(kLiveVideoMilliseconds);
     return more || count < kLiveVideoPasses;

@@ -636,6 +636,8 @@ TEST_F(CameraJourney, TheBackWorksAfterALookAtTheDeviceListAndAfterItWasUnplugge
         ExpectScene(first, 35);
 
         m_back->Unplug();
+        // The poll may miss the back before the system tells that it has gone.
+        user.WaitUntil([] { return Form().GetCameraStatus() == BackStatus::kNoBack; });
         AnnounceDeviceChange(user);
         EXPECT_TRUE(Form().GetCurrentDevice()->IsVirtual());
         // As at a first start without a back, where it is no help to choose a camera model.
@@ -647,6 +649,21 @@ TEST_F(CameraJourney, TheBackWorksAfterALookAtTheDeviceListAndAfterItWasUnplugge
         AnnounceDeviceChange(user);
         ExpectAlike(capture(), first, 3, "after its return");
         EXPECT_EQ(CountCaptures(), 2);
+    });
+}
+
+TEST_F(CameraJourney, CaptureIsGreyWhileTheBackIsBusyAndWorksAfterwards) {
+    Run([&](User& user) {
+        const auto waitForButton = [&](bool enabled) {
+            user.WaitUntil([=] { return Form().GetDlgItem(kCaptureButton)->IsWindowEnabled() == enabled; });
+        };
+        WaitForBack(user);
+        m_back->Inject({.kind = Fault::Kind::Busy, .count = Fault::kForever});
+        waitForButton(false);
+        m_back->ClearFaults();
+        waitForButton(true);
+        Press(user, kCaptureButton);
+        ExpectScene(ReadChartInPreview(user, PlaceOnSensor), 35);
     });
 }
 

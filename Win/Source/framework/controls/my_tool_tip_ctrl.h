@@ -8,6 +8,7 @@ public:
     bool AddWindowTool(CWnd* child, const char* text) { return child && AddTool(child, text); }
     // In place of the child's former text.
     bool SetWindowTool(CWnd* child, const char* text) {
+        if (GetText(child) == text) return true;
         RemoveWindowTool(child);
         return AddWindowTool(child, text);
     }

@@ -49,7 +49,7 @@ CaptureResult CaptureBesideUser(CCaptureFlow& flow, bool temporary) {
 
 void CPreviewWindow::OnCapture() {
     // A running capture keeps the message loop alive, and with it this command.
-    if (IsAppQuitting() || m_bOperationRunning || m_pPreview->IsScanRunning()) return;
+    if (IsAppQuitting() || IsDeviceAtWork()) return;
     if (IsAltKeyDown() && IsControlKeyDown()) return OpenTiffAsSource();
     if (!m_pCaptureFlow || ConfirmLeavingImage()) CaptureImage();
 }
@@ -61,14 +61,12 @@ void CPreviewWindow::CaptureImage() {
     Companions::CloseLiveVideo();
     const HWND front = CWnd::GetForegroundWindow() ? CWnd::GetForegroundWindow()->m_hWnd : nullptr;
 
-    SetControlEnabled(GetDlgItem(kCaptureButton), false);
     if (IsCurrentDeviceHardware(false))
         RunCapturePasses();
     else
         ReportNoDevice();
     if (IsAppQuitting()) return;
     DropClicks(*GetDlgItem(kCaptureButton));
-    UpdateCaptureButton();
     BringMainWindowBack(front);
 }
 
@@ -132,6 +130,7 @@ void CPreviewWindow::ScanPreview() try {
         // The view renders nothing meanwhile.
         m_pPreview->SetScanRunning(true);
         const ScopeExit scanHasEnded([this] { m_pPreview->SetScanRunning(false); });
+        UpdateCaptureButton();
         BeginNewImage();
         hasImage = IsCameraMode() ? TakePicture() : ScanFilmPreview();
     }

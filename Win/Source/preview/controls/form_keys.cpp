@@ -111,7 +111,6 @@ void CPreviewWindow::OnCaptureKey(UINT key) {
     if (key < VK_F5 || key > VK_F9) return;
     m_pControls->outputSize.CommitPendingEdit();
     const auto capture = [this] {
-        UpdateCaptureButton();
         if (CanCapture() && CanStartCapture()) OnCapture();
     };
     CImageDescription& description = *GetImageDescription();
@@ -121,5 +120,5 @@ void CPreviewWindow::OnCaptureKey(UINT key) {
     else if (description.GetCaptureType() == CaptureType::kRegionPreview)
         description.SetCaptureType(CaptureType::kSingleShot);
     UpdateFromImageSetting(false);
-    key == VK_F9 ? capture() : UpdateCaptureButton();
+    if (key == VK_F9) capture();
 }

@@ -124,8 +124,12 @@ bool CPreviewWindow::IsCurrentBackOfType(BackType type) const {
            GetCurrentCamera()->GetProtocol()->GetBackType() == type;
 }
 
+bool CPreviewWindow::IsDeviceAtWork() const {
+    return m_bOperationRunning || m_pPreview->IsScanRunning();
+}
+
 bool CPreviewWindow::CanCapture() const {
-    if (m_bOperationRunning) return false;
+    if (IsDeviceAtWork()) return false;
     if (!IsCameraMode()) return !IsRawFileScanner(GetCurrentDevice());
     // The command says that it has to be chosen first.
     if (GetApp()->GetPreferences()->GetCameraType() == kBodyNone) return true;
@@ -155,11 +159,13 @@ void CPreviewWindow::UpdateCalibrationCommandUI(CCmdUI* item) {
 
 // A button that can't be pressed says why.
 void CPreviewWindow::UpdateCaptureButton() {
+    if (!m_pControls->IsAttached() || IsAppQuitting()) return;
     const bool canCapture = CanCapture();
     m_pControls->Enable(kCaptureButton, canCapture);
     if (!IsCameraMode())
         return m_pControls->SetTip(kCaptureButton, GetLocalizedString("Scan a preview", 43119));
-    if (canCapture) return m_pControls->SetTip(kCaptureButton, GetLocalizedString("Trigger capture", 41833));
+    if (canCapture || IsDeviceAtWork())
+        return m_pControls->SetTip(kCaptureButton, GetLocalizedString("Trigger capture", 41833));
     const CaptureResult reason =
         IsCameraInUse() ? CaptureResult::kNotPossible : CaptureResult::kCameraNotReady;
     m_pControls->SetTip(
@@ -174,8 +180,7 @@ void CPreviewWindow::UpdateSaveAndCaptureButtons() {
     m_pControls->Enable(kSaveButton, CanSave());
     m_pControls->Show(kCaptureButton, !rawFilesOnly);
     m_pControls->MarkNextStep(CanSave() && !IsCameraMode() ? kSaveButton : kCaptureButton);
-    // The capture command enables its button itself when it ends.
-    if (!m_pPreview->IsScanRunning() && !m_bOperationRunning) UpdateCaptureButton();
+    UpdateCaptureButton();
 
     const char* capture =
         IsCameraMode() ? GetLocalizedString("&Capture", 41537) : GetLocalizedString("&Preview", 41538);

@@ -135,7 +135,6 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
 
     if (m_deviceWatch.ChangeCameraInUse(IsCameraInUse())) {
         UpdateSaveAndCaptureButtons();
-        if (IsCameraMode()) UpdateCaptureButton();
         ReloadSetupList(false);
     }
     if (status == previous) return;
