@@ -434,6 +434,7 @@ private:
     void SelectScannerProfile(CScannerSCSI& scanner) const;
     void SelectScannerDevice(CColorManager& colors, const CSourceInfo& source) const;
     ScanStatus RecognizeFrame(CScannerSCSI& scanner, ScannerMode modeAfterwards);
+    void KeepCustomFrame(FrameId chosen);
 
     void ApplyFileSetting(CRawImageFile& file, std::int16_t index);
     bool IsOfConnectedBack(const CSourceInfo& source) const;
@@ -473,6 +474,9 @@ private:
     bool m_bHasCapture = false;
     bool m_bTemporary = false;
     bool m_bScanImage = false;
+    // The custom frame of the last preview, and what was recognized in its place.
+    FrameId m_customFrame = kNoFrame;
+    FrameId m_frameOfHolder = kNoFrame;
     bool m_bCurrentUnprocessed = false;
     bool m_bLoadedProcessed = false;
     bool m_bPreviewFromFile = false;

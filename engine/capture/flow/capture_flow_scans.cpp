@@ -92,6 +92,20 @@ ScanStatus CCaptureFlow::RecognizeFrame(CScannerSCSI& scanner, ScannerMode modeA
     return status;
 }
 
+// No holder has the code of a custom frame. So one that the user has chosen stays until there is another
+// holder.
+void CCaptureFlow::KeepCustomFrame(FrameId chosen) {
+    CImageDescription& description = *m_imageData.GetDescription();
+    const FrameId recognized = description.GetFrame();
+    const FrameFormat* frame = GetFrameManager().FindFrame(chosen);
+    const bool fits =
+        frame && frame->IsCustom() && frame->reflective == GetFrameManager().IsReflective(recognized);
+    const bool keeps = fits && (chosen != m_customFrame || recognized == m_frameOfHolder);
+    m_customFrame = keeps ? chosen : kNoFrame;
+    m_frameOfHolder = recognized;
+    if (keeps) description.SetFrame(chosen, -1);
+}
+
 ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent) {
     m_nDisplayState = DisplayState::kScan;
     m_imageData.SelectImageSource(kSourceScanner);
@@ -103,6 +117,7 @@ ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEvent
         const FrameId frame = description.GetFrame();
         if (!scanner->GetNoFeederMoves()) scanner->EnsureConnected();
         status = RecognizeFrame(*scanner, kModeFrameID);
+        if (status == ScanStatus::kOK && m_preferences.GetAutoFrame()) KeepCustomFrame(frame);
         if (onEvent && (holder != scanner->GetHolderType() || frame != description.GetFrame())) {
             onEvent(ScanEvent::kFrameChanged, description.GetFrame());
         }

@@ -1,6 +1,7 @@
 // Holders and feeders, with the real driver and a simulated scanner.
 
 #include "Win/Cross/Source/devices/scanner_scsi_pc.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/Win/Source/framework/capture/flow_fixture.h"
 #include "tests/support/engine/simulated_transport.h"
@@ -40,6 +41,26 @@ TEST_F(BatchScanTest, APreviewRecognizesTheHolder) {
               ScanStatus::kFinished);
     EXPECT_THAT(frames, ElementsAre(description.GetFrame()));
     EXPECT_THAT(messages, IsEmpty());
+}
+
+TEST_F(BatchScanTest, APreviewLeavesACustomFrameUntilThereIsAnotherHolder) {
+    Connect({.holder = Holder::Medium60x60});
+    const FrameId custom =
+        GetFrameManager().SetCustomFrame(kFrameTransmission, kNoFrame, 0.5f, 5, 5.2f, "Instant film");
+    const auto preview = [&](FrameId chosen) {
+        description.SetFrame(chosen, -1);
+        EXPECT_EQ(flow->ScanPreview({}, {}), ScanStatus::kFinished);
+        return description.GetFrame();
+    };
+    const FrameId recognized = preview(kFrame24x36);
+    EXPECT_NE(recognized, kFrame24x36);
+    EXPECT_EQ(preview(custom), custom);
+    EXPECT_EQ(preview(custom), custom);
+
+    device->Load(Holder::Large4x5, Film::Slide);
+    EXPECT_EQ(preview(custom), kFrame4x5);
+    EXPECT_EQ(preview(custom), custom) << "chosen again";
+    GetFrameManager().DeleteCustomFrame(custom);
 }
 
 TEST_F(BatchScanTest, EachFrameOfAStripGetsAFileWithItsTypeOfFilm) {
