@@ -242,8 +242,10 @@ void Accidents::Start(const Deed& deed, const std::optional<Fault>& fault) {
         m_device->StartTrace();
         if (fault) m_device->Inject(*fault);
         // They answer until the process ends.
-        new MessageBoxAnswers([this](const MessageBoxRequest& request) { return AnswerBox(request); });
-        new FileDialogAnswers([this](const CFileDialog&) { return std::vector{InHome(GetFileName())}; });
+        static const MessageBoxAnswers boxes(
+            [this](const MessageBoxRequest& request) { return AnswerBox(request); });
+        static const FileDialogAnswers files(
+            [this](const CFileDialog&) { return std::vector{InHome(GetFileName())}; });
     });
     Run([&](User& user) {
         m_user = &user;

@@ -452,14 +452,16 @@ private:
         EXPECT_NEAR(picture.size.cy, before.size.cy, 1) << "Broken: height " << when;
     }
 
-    // A steep tone curve pulls fine details apart, and they may fill a few fields.
+    // A steep tone curve pulls fine details apart, and they may fill a few fields. It also lifts the noise of
+    // the opaque holder, which is another one in each scan.
     void ExpectAlike(const std::string& what, const Fields& fields, const Fields& expected, int tolerance) {
-        constexpr int detailedFields = 4;
+        constexpr int detailedFields = 4, noise = 30;
         std::vector<std::pair<int, std::size_t>> differences;
         for (std::size_t field = 0; field < fields.size(); ++field) {
             int largest = 0;
             for (int colour = 0; colour < 3; ++colour)
-                largest = std::max(largest, std::abs(fields[field][colour] - expected[field][colour]));
+                largest = std::max(largest, std::abs(std::max(fields[field][colour], noise) -
+                                                     std::max(expected[field][colour], noise)));
             differences.emplace_back(largest, field);
         }
         std::ranges::sort(differences, std::greater());
