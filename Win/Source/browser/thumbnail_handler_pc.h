@@ -10,7 +10,7 @@
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "platform/base/string.h"
 
-class CImageCorrection;
+class CImageSetting;
 class CIconViewer;
 class CQvxInfoWindow;
 class CWnd;
@@ -129,7 +129,7 @@ private:
     bool PrepareExportJob();
     bool AskLayersFile();
     bool AskSaveFolder(std::span<const CFileSpec> files);
-    std::vector<const CImageCorrection*> GetCorrectionsToSave(std::span<const CFileSpec> files);
+    std::vector<std::unique_ptr<CImageSetting>> CopySettingsToSave(std::span<const CFileSpec> files);
     // Takes out the files whose targets the user wants to keep; all of them when the user cancels.
     void CheckSaveTargets(std::vector<CFileSpec>& files);
     bool Transfer(const TransferOptions& options, CWnd* parent);

@@ -113,8 +113,10 @@ public:
                 return {result, all};
         }
         // An added setting takes nothing away, also not what the user has changed in the shown image.
-        if (m_options.m_bApplySetting && m_options.m_SettingMode != JobSettingMode::kUpdateDefault)
-            static_cast<void>(m_flow.StoreChangedSettings());
+        if (m_options.m_bApplySetting && m_options.m_SettingMode != JobSettingMode::kUpdateDefault) {
+            const bool isStored = m_flow.StoreChangedSettings();
+            m_wouldLoseChanges = !isStored && m_options.GivesDefaultSetting();
+        }
         std::optional<CSuspendedFlow> suspended;
         if (m_options.m_bNeutralise) {
             m_gains = m_options.m_pNeutralisation ? ToGains(*m_options.m_pNeutralisation)
@@ -199,6 +201,7 @@ private:
         m_flow.WaitIfCapturing(item.file);
         CRawImageFile file(item.file);
         if (!file.IsKnownRawFile()) return ModifyResult::kOK;
+        if (m_wouldLoseChanges && m_flow.IsCurrentImage(item.file)) return ModifyResult::kFailed;
         const ModifyResult changed = TryChange(item.file, [&] {
             const ModifyResult contents = ChangeContents(file, item.newName);
             if (contents != ModifyResult::kOK) return contents;
@@ -327,6 +330,8 @@ private:
     CThumbnailJobOptions& m_options;
     CProgress& m_progress;
     std::optional<NeutralGains> m_gains;
+    // The shown image's file doesn't take what the user has changed, and another default would replace it.
+    bool m_wouldLoseChanges = false;
     std::vector<Item> m_waitingForName;
     Outcome m_outcome;
     // After a cancel.

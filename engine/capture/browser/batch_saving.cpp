@@ -79,9 +79,10 @@ private:
     }
 
     std::unique_ptr<CImageSetting> CopyOwnSetting(CRawImageFile& image) const {
-        CCaptureFlow::ValidateCrop(image);
-        const CImageSetting* own = image.GetCurrentSetting();
-        return own ? std::make_unique<CImageSetting>(*own) : CopyShownSetting(image);
+        std::unique_ptr<CImageSetting> own = m_flow.CopySettingAsSeen(image);
+        if (!own) return CopyShownSetting(image);
+        CCaptureFlow::ValidateCrop(image, *own->GetDescription());
+        return own;
     }
 
     // The crop covers the same part of this image as of the shown one.
@@ -118,8 +119,7 @@ CFileSpec CThumbnailHandler::MakeSaveFileSpec(const CFileSpec& source) const {
 
 bool CThumbnailHandler::SaveImages(std::span<const CFileSpec> files) {
     if (!m_pCaptureFlow || files.empty()) return files.empty();
-    // The shown image is saved as it is shown.
-    static_cast<void>(m_pCaptureFlow->StoreChangedSettings());
+    m_pCaptureFlow->StoreChangedSettingsIfPossible();
     BatchSave run(*this, *m_pCaptureFlow);
     return m_SaveOptions.m_SaveMode == BatchSaveMode::Layers ? run.SaveAsLayers(files) : run.SaveEach(files);
 }

@@ -32,7 +32,9 @@ class CColorManager;
 class CDeviceManager;
 class CExportJob;
 class CFullImageReader;
+class CImageCorrection;
 class CImageData;
+class CImageDescription;
 class CLargeCopy;
 class CLineCorrection;
 class CPlanesLease;
@@ -270,6 +272,7 @@ public:
     void WriteIPTCTo(CImageFileDirectory& target);
     // Clears a stored crop that does not fit the image; true when it fits or there is none.
     static bool ValidateCrop(CRawImageFile& file);
+    static bool ValidateCrop(CRawImageFile& file, CImageDescription& description);
     // Of the current image for null.
     bool StampSoftwareName(const CFileSpec* file = nullptr);
 
@@ -290,7 +293,12 @@ public:
                                         const CImageSetting& setting);
     // What the user has changed of the current image's settings goes into its file, and the image stays.
     // False when it can't be written.
-    bool StoreChangedSettings();
+    [[nodiscard]] bool StoreChangedSettings();
+    // For callers that go on either way. What can't be written stays in use, and leaving the image asks.
+    void StoreChangedSettingsIfPossible();
+    // What a listed image looks like to the user, whether the changes of the current one could be stored or
+    // not. Null for a file without settings.
+    std::unique_ptr<CImageSetting> CopySettingAsSeen(CRawImageFile& image);
     // It is not to be kept: the file will be deleted, or has got other settings.
     void DropChangedSettings();
     const CImageSetting* GetCurrentImageSetting(std::int16_t index) const override;
@@ -346,8 +354,9 @@ protected:
     virtual void AttachPreviewCallback(CPreviewLineHandler& handler) = 0;
     // The large copy and its mask are about to be replaced. Returns when nobody reads them any more.
     virtual void StopPreviewRendering() = 0;
-    virtual bool SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, const CFileSpec& folder,
-                                   const JpegOptions& options) = 0;
+    // The setting may be null.
+    virtual bool SavePreviewAsJpeg(CRawImageFile& file, const CImageSetting* setting, PreviewImage image,
+                                   const CFileSpec& folder, const JpegOptions& options) = 0;
     virtual void OnTasksChanged() = 0;
 
     // For the constructor of a derived class. The save jobs need image data of their own.
@@ -449,7 +458,11 @@ private:
     std::unique_ptr<CImageSetting> CopySettingsInUse() const;
     // `change` may return false to leave the file alone.
     bool ChangeStoredSettings(const CFileSpec& spec, const std::function<bool(CRawImageFile&)>& change);
-    bool SavePreviewAsTiff(CRawImageFile& file, const PreviewImage& image, const CFileSpec& folder);
+    std::unique_ptr<CImageSetting> MakeUnstoredSetting(CRawImageFile& image);
+    static std::optional<PreviewImage> ReadStoredPreview(CRawImageFile& file);
+    std::optional<PreviewImage> RenderPreviewImage(CRawImageFile& file, CImageCorrection& correction);
+    bool SavePreviewAsTiff(CRawImageFile& file, const CImageSetting* setting, const PreviewImage& image,
+                           const CFileSpec& folder);
 
     CImageData& m_imageData;
     CPreferences& m_preferences;

@@ -48,22 +48,6 @@ const char* GetColorModelName(std::int32_t backClass) {
     return backClass == 3 ? CCamera::GetBackModelName(kModelSkarnvold8150) : "Solvane";
 }
 
-// Clears a crop that does not lie in the file's image.
-bool ValidateCropFor(CRawImageFile& file, CImageDescription& description) {
-    const CXRect crop = GetCropInPixels(description);
-    if (crop.IsEqual({})) return true;
-    std::int32_t width = 0;
-    std::int32_t height = 0;
-    file.GetImageSize(width, height);
-    // Rounding may put an edge one pixel outside.
-    const CXRect allowed(-1, -1, width + 1, height + 1);
-    if (!crop.IsEmpty() && crop.Width() <= width && crop.Height() <= height &&
-        allowed.Contains(crop.m_left, crop.m_top, crop.m_right, crop.m_bottom))
-        return true;
-    description.SetCrop(0, 0, 0, 0);
-    return false;
-}
-
 }  // namespace
 
 // --- Opening ---
@@ -72,8 +56,8 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
     // The caller's may be one of ours.
     const CFileSpec spec = fileToOpen;
     if (!gStreamFactory->FileExists(spec)) return false;
-    // What the user has changed may become another of the file's settings. A failure is told on leaving.
-    if (IsCurrentImage(spec)) static_cast<void>(StoreChangedSettings());
+    // What the user has changed may become another of the file's settings.
+    if (IsCurrentImage(spec)) StoreChangedSettingsIfPossible();
     WaitIfCapturing(spec);
     CRawImageFile file(spec);
     if (!file.Open(CRawImageFile::kReadOnly) || !file.IsKnownRawFile()) return false;
@@ -142,7 +126,7 @@ void CCaptureFlow::ApplyFileSetting(CRawImageFile& file, std::int16_t index) {
     m_imageData.CopySettingsFrom(*setting);
     if (file.GetSourceKind() == RawSourceKind::kCameraCapture)
         description.TakeOverExposure(*setting->GetDescription());
-    ValidateCropFor(file, description);
+    ValidateCrop(file, description);
     description.SetFrame(frame);
     description.SetFrameVariant(variant);
 }
@@ -302,7 +286,28 @@ bool CCaptureFlow::StampSoftwareName(const CFileSpec* spec) {
 
 bool CCaptureFlow::ValidateCrop(CRawImageFile& file) {
     const CImageSetting* setting = file.GetCurrentSetting();
-    return setting && setting->GetDescription() && ValidateCropFor(file, *setting->GetDescription());
+    return setting && setting->GetDescription() && ValidateCrop(file, *setting->GetDescription());
+}
+
+bool CCaptureFlow::ValidateCrop(CRawImageFile& file, CImageDescription& description) {
+    const CXRect crop = GetCropInPixels(description);
+    if (crop.IsEqual({})) return true;
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    file.GetImageSize(width, height);
+    // Rounding may put an edge one pixel outside.
+    const CXRect allowed(-1, -1, width + 1, height + 1);
+    if (!crop.IsEmpty() && crop.Width() <= width && crop.Height() <= height &&
+        allowed.Contains(crop.m_left, crop.m_top, crop.m_right, crop.m_bottom))
+        return true;
+    description.SetCrop(0, 0, 0, 0);
+    return false;
+}
+
+std::unique_ptr<CImageSetting> CCaptureFlow::CopySettingAsSeen(CRawImageFile& image) {
+    if (std::unique_ptr<CImageSetting> unstored = MakeUnstoredSetting(image)) return unstored;
+    const CImageSetting* stored = image.GetCurrentSetting();
+    return stored ? std::make_unique<CImageSetting>(*stored) : nullptr;
 }
 
 // --- Neutral gains ---
@@ -333,36 +338,58 @@ bool CCaptureFlow::AddNeutralizationPreset(CRawImageFile& file) {
 
 // --- Exported previews ---
 
+std::optional<CCaptureFlow::PreviewImage> CCaptureFlow::ReadStoredPreview(CRawImageFile& file) {
+    const CImageFileDirectory* directory =
+        file.IsKnownRawFile() && file.IsOpen() ? file.GetDirectory()->GetNext() : nullptr;
+    if (!directory || directory->GetOutputMode() != kModeRGB) return std::nullopt;
+
+    std::uint32_t storedBytes = 0;
+    CStream* stream = directory->SeekStrip(0, storedBytes);
+    const std::uint64_t pixels = std::uint64_t{directory->GetImageWidth()} * directory->GetImageLength();
+    if (!stream || pixels == 0 || pixels > std::min<std::uint32_t>(storedBytes, INT32_MAX) / 3)
+        return std::nullopt;
+    PreviewImage image{static_cast<std::int32_t>(directory->GetImageWidth()),
+                       static_cast<std::int32_t>(directory->GetImageLength()),
+                       std::vector<std::uint8_t>(3 * pixels)};
+    if (stream->Read(image.rgb.data(), static_cast<std::int32_t>(image.rgb.size())) < std::ssize(image.rgb))
+        return std::nullopt;
+    return image;
+}
+
+// The oldest files have nothing to render from.
+std::optional<CCaptureFlow::PreviewImage> CCaptureFlow::RenderPreviewImage(CRawImageFile& file,
+                                                                           CImageCorrection& correction) {
+    const RenderedPreview rendered = file.MakePreview(correction, m_imageData, true);
+    if (rendered.samples.empty()) return std::nullopt;
+    PreviewImage image{rendered.width, rendered.height, std::vector<std::uint8_t>(rendered.samples.size())};
+    std::ranges::transform(rendered.samples, image.rgb.begin(),
+                           [](std::uint16_t sample) { return static_cast<std::uint8_t>(sample >> 8); });
+    return image;
+}
+
 bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& folder,
                                       const std::optional<JpegOptions>& asJpeg) {
     CRawImageFile* file = FindInBrowser(spec);
     if (!file) return false;
     ValidateCrop(*file);
     const CRawImageFile::CTempOpen open(*file, CRawImageFile::kReadOnly);
-    const CImageFileDirectory* directory =
-        file->IsKnownRawFile() && file->IsOpen() ? file->GetDirectory()->GetNext() : nullptr;
-    if (!directory || directory->GetOutputMode() != kModeRGB) return false;
-
-    std::uint32_t storedBytes = 0;
-    CStream* stream = directory->SeekStrip(0, storedBytes);
-    const std::uint64_t pixels = std::uint64_t{directory->GetImageWidth()} * directory->GetImageLength();
-    if (!stream || pixels == 0 || pixels > std::min<std::uint32_t>(storedBytes, INT32_MAX) / 3) return false;
-    PreviewImage image{static_cast<std::int32_t>(directory->GetImageWidth()),
-                       static_cast<std::int32_t>(directory->GetImageLength()),
-                       std::vector<std::uint8_t>(3 * pixels)};
-    if (stream->Read(image.rgb.data(), static_cast<std::int32_t>(image.rgb.size())) < std::ssize(image.rgb))
-        return false;
-    if (const CImageSetting* setting = file->GetCurrentSetting()) {
+    const std::unique_ptr<CImageSetting> unstored = MakeUnstoredSetting(*file);
+    const CImageSetting* setting = unstored ? unstored.get() : file->GetCurrentSetting();
+    std::optional<PreviewImage> image;
+    if (unstored) image = RenderPreviewImage(*file, *unstored->GetCorrection());
+    if (!image) image = ReadStoredPreview(*file);
+    if (!image) return false;
+    if (setting) {
         const CImageDescription& description = *setting->GetDescription();
-        MirrorAndRotate(image.rgb, image.width, image.height, description.GetMirror(),
+        MirrorAndRotate(image->rgb, image->width, image->height, description.GetMirror(),
                         description.GetRotation());
     }
-    return asJpeg ? SavePreviewAsJpeg(*file, std::move(image), folder, *asJpeg)
-                  : SavePreviewAsTiff(*file, image, folder);
+    return asJpeg ? SavePreviewAsJpeg(*file, setting, *std::move(image), folder, *asJpeg)
+                  : SavePreviewAsTiff(*file, setting, *image, folder);
 }
 
-bool CCaptureFlow::SavePreviewAsTiff(CRawImageFile& file, const PreviewImage& image,
-                                     const CFileSpec& folder) {
+bool CCaptureFlow::SavePreviewAsTiff(CRawImageFile& file, const CImageSetting* setting,
+                                     const PreviewImage& image, const CFileSpec& folder) {
     CFileSpec target = folder;
     target.AppendToName(file.GetBaseName() + "_prv.tif");
     target.SetType(kTiffFileType);
@@ -371,7 +398,6 @@ bool CCaptureFlow::SavePreviewAsTiff(CRawImageFile& file, const PreviewImage& im
     CImageFileDirectory directory(&output->GetStream(), false);
 
     // The preview has the colours of its source.
-    const CImageSetting* setting = file.GetCurrentSetting();
     auto* colors = dynamic_cast<CColorManager*>(m_imageData.GetColorManager());
     const CProfileHold profiles(colors);
     if (colors && setting && setting->GetCorrection()->GetEmbedProfile()) {

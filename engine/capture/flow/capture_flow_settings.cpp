@@ -81,7 +81,7 @@ bool CCaptureFlow::ChangeStoredSettings(const CFileSpec& spec,
     const CMutexProtector lock(GetRawFileLock());
     const auto save = [&] {
         const CRawImageFile::CTempOpen open(*file, CRawImageFile::kReadWrite);
-        if (file->LoadInfo() != RawFileStatus::kOK || !change(*file)) return false;
+        if (!file->IsOpen() || file->LoadInfo() != RawFileStatus::kOK || !change(*file)) return false;
         // The oldest files have no preview to render from.
         (void)file->RenderPreview(*file->GetCurrentSetting()->GetCorrection(), m_imageData, true);
         return file->SaveChanges() == RawFileStatus::kOK;
@@ -103,6 +103,16 @@ std::unique_ptr<CImageSetting> CCaptureFlow::CopySettingsInUse() const {
 
 bool CCaptureFlow::StoreChangedSettings() {
     return m_pShown->StoreChanges();
+}
+
+void CCaptureFlow::StoreChangedSettingsIfPossible() {
+    if (!m_pShown->StoreChanges())
+        DebugLog(kDebugLogAlways, "The changed settings of %s wait to be stored.",
+                 GetCurrentImageSpec().GetName().c_str());
+}
+
+std::unique_ptr<CImageSetting> CCaptureFlow::MakeUnstoredSetting(CRawImageFile& image) {
+    return IsCurrentImage(image.GetFileSpec()) ? m_pShown->MakeUnstoredSetting(image) : nullptr;
 }
 
 void CCaptureFlow::DropChangedSettings() {

@@ -87,7 +87,7 @@ std::uint32_t CCaptureFlow::QueueSaveTask(const CFileSpec& source, const CFileSp
         return 0;
     }
     // The file's list will only have a note of what was saved.
-    if (!setting && IsCurrentImage(source)) static_cast<void>(StoreChangedSettings());
+    if (!setting && IsCurrentImage(source)) StoreChangedSettingsIfPossible();
     auto context = std::make_unique<CTaskContextSaveFromQvx>(target, options);
     context->AddFile(source, setting ? std::move(setting) : m_imageData.MakeImageSetting());
     context->m_processInPlace = m_preferences.GetSaveProcessedData();

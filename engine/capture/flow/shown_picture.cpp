@@ -90,13 +90,22 @@ void CCaptureFlow::ShownPicture::Leave() {
     m_file = {};
 }
 
-bool CCaptureFlow::ShownPicture::StoreChanges() {
-    if (!m_settings || !IsStored()) return true;
+std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::CopyChanges() const {
+    if (!m_settings || !IsStored()) return nullptr;
     std::unique_ptr<CImageSetting> inUse = m_flow.CopySettingsInUse();
-    if (LookTheSame(*m_settings, *inUse)) return true;
-    if (!IsInFile() || gStreamFactory->IsMarkedReadOnly(m_file) || !WriteSettingsInUse()) return false;
-    m_settings = std::move(inUse);
+    return LookTheSame(*m_settings, *inUse) ? nullptr : std::move(inUse);
+}
+
+bool CCaptureFlow::ShownPicture::StoreChanges() {
+    std::unique_ptr<CImageSetting> changed = CopyChanges();
+    if (!changed) return true;
+    if (!IsInFile() || !WriteSettingsInUse()) return false;
+    m_settings = std::move(changed);
     return true;
+}
+
+std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::MakeUnstoredSetting(CRawImageFile& file) {
+    return CopyChanges() && IsInFile() ? MakeChangedSetting(file) : nullptr;
 }
 
 void CCaptureFlow::ShownPicture::DropChanges() {
@@ -115,11 +124,11 @@ bool CCaptureFlow::ShownPicture::WriteSettingsInUse() {
     return true;
 }
 
-// A setting that the picture doesn't have stays in the file's list.
-bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file) {
+// Null for a file without settings.
+std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::MakeChangedSetting(CRawImageFile& file) {
     const CImageSetting* own = file.GetSetting(m_settingIndex);
     const CImageSetting* stored = own ? own : file.GetCurrentSetting();
-    if (!stored) return false;
+    if (!stored) return nullptr;
     std::unique_ptr<CImageSetting> setting =
         m_flow.MakeDatedSetting(NameChangedSetting(file, *stored, m_flow.m_imageData));
     // What the form says of the device is for the next picture. A stored one keeps how it was taken.
@@ -129,7 +138,13 @@ bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file) {
         description.SetFrame(stored->GetDescription()->GetFrame(), -1);
     *setting->GetDescription() = description;
     KeepInputProfile(*stored, *setting);
+    return setting;
+}
 
+// A setting that the picture doesn't have stays in the file's list.
+bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file) {
+    std::unique_ptr<CImageSetting> setting = MakeChangedSetting(file);
+    if (!setting) return false;
     if (m_settingIndex == file.GetCurrentIndex()) {
         file.ReplaceSetting(m_settingIndex, std::move(setting));
     } else if (const std::int32_t same = FindSameLook(file, *setting); same >= 0) {

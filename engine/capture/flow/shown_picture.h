@@ -33,11 +33,16 @@ public:
     void Leave();
 
     // The picture stays. False when there are changes that can't be written.
-    bool StoreChanges();
+    [[nodiscard]] bool StoreChanges();
+    // As it would be in the file, which must be this picture's. Null when nothing is left to be stored.
+    std::unique_ptr<CImageSetting> MakeUnstoredSetting(CRawImageFile& file);
     // What was changed so far is not to be stored.
     void DropChanges();
 
 private:
+    // The settings in use; null while they are those of the file.
+    std::unique_ptr<CImageSetting> CopyChanges() const;
+    std::unique_ptr<CImageSetting> MakeChangedSetting(CRawImageFile& file);
     bool WriteSettingsInUse();
     bool ReplaceSetting(CRawImageFile& file);
     void KeepInputProfile(const CImageSetting& stored, CImageSetting& setting) const;

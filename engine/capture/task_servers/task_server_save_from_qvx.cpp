@@ -236,9 +236,12 @@ TaskResult CTaskServerSaveFromQvx::SaveFile(const Context& context, std::size_t 
         range.low = processing.high;
         SetProcessing(Processing{file.GetFileSpec(), processing});
         m_progress->BeginStage(processing);
-        if (context.m_processInPlace) {
-            if (!ProcessCapture(file, {}, nullptr, *m_progress)) return TaskResult::kCancelled;
-        } else {
+        // A file that can't take the picture doesn't keep the user from saving it.
+        const bool isInFile = context.m_processInPlace &&
+                              !gStreamFactory->IsMarkedReadOnly(file.GetFileSpec()) &&
+                              ProcessCapture(file, {}, nullptr, *m_progress);
+        if (m_progress->CheckCancel()) return TaskResult::kCancelled;
+        if (!isInFile) {
             developed = Develop(file, !wholeImage);
             if (!developed) return TaskResult::kCancelled;
         }

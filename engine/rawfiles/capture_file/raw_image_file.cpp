@@ -103,6 +103,8 @@ bool CRawImageFile::OpenFile(bool readOnly) {
     if (m_fileSpec.GetFullPath().empty()) return false;
     // The factory makes a file that is missing.
     if ((readOnly || m_hadContents) && !gStreamFactory->FileExists(m_fileSpec)) return false;
+    // Opening it would take the user's write protection away.
+    if (!readOnly && gStreamFactory->IsMarkedReadOnly(m_fileSpec)) return false;
     std::unique_ptr<CWriteClaim> claim = readOnly ? nullptr : CWriteClaim::Take(m_fileSpec.GetFullPath());
     if (!readOnly && !claim) return false;
     m_fileSpec.SetReadOnly(readOnly);

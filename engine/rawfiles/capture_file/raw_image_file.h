@@ -53,6 +53,13 @@ enum class RawFileKind : std::int32_t { kOwn = 0, kDNG = 1, kBackImage = 2 };
 // The second directory, and the third.
 enum class PreviewDepth { k8Bit, k16Bit };
 
+// 16-bit RGB.
+struct RenderedPreview {
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    std::vector<std::uint16_t> samples;
+};
+
 inline constexpr std::int32_t kThumbnailSide = 300;
 // The room that a caller's thumbnail buffer must have.
 inline constexpr std::size_t kThumbnailBytes = kThumbnailSide * kThumbnailSide * 3;
@@ -257,6 +264,8 @@ public:
                                    std::int32_t& height);
     // Renders the 8-bit preview from the 16-bit one. `prepare` builds the correction's tables first.
     RawFileStatus RenderPreview(CImageCorrection& correction, CImageData& imageData, bool prepare);
+    // The same without storing it. No samples when that fails.
+    RenderedPreview MakePreview(CImageCorrection& correction, CImageData& imageData, bool prepare);
 
     // --- Thumbnails: 8-bit RGB, read into kThumbnailBytes ---
 

@@ -330,14 +330,18 @@ RawFileStatus CRawImageFile::ReadPreviewImage(std::span<std::uint16_t> samples, 
 
 RawFileStatus CRawImageFile::RenderPreview(CImageCorrection& correction, CImageData& imageData,
                                            bool prepare) {
+    const RenderedPreview preview = MakePreview(correction, imageData, prepare);
+    return WriteImageBuffer(PreviewDepth::k8Bit, preview.samples, preview.width, preview.height);
+}
+
+RenderedPreview CRawImageFile::MakePreview(CImageCorrection& correction, CImageData& imageData,
+                                           bool prepare) {
     constexpr std::int32_t largestSide = 2000;
     std::int32_t width = largestSide;
     std::int32_t height = largestSide;
-    if (ReadPreviewImage({}, PreviewDepth::k16Bit, width, height) != RawFileStatus::kOK)
-        return RawFileStatus::kFailed;
+    if (ReadPreviewImage({}, PreviewDepth::k16Bit, width, height) != RawFileStatus::kOK) return {};
     std::vector<std::uint16_t> input(std::size_t{3} * width * height);
-    if (ReadPreviewImage(input, PreviewDepth::k16Bit, width, height) != RawFileStatus::kOK)
-        return RawFileStatus::kFailed;
+    if (ReadPreviewImage(input, PreviewDepth::k16Bit, width, height) != RawFileStatus::kOK) return {};
 
     CColorServices* const colors = imageData.GetColorManager();
     if (prepare) {
@@ -357,9 +361,9 @@ RawFileStatus CRawImageFile::RenderPreview(CImageCorrection& correction, CImageD
     for (std::int32_t row = 0; row < height; ++row) {
         if (stage.ProcessLine(&input[std::size_t{3} * width * row]).value_or(ScanStatus::kOK) !=
             ScanStatus::kOK) {
-            return RawFileStatus::kFailed;
+            return {};
         }
     }
-    if (stage.Flush() != ScanStatus::kOK) return RawFileStatus::kFailed;
-    return WriteImageBuffer(PreviewDepth::k8Bit, output, width, height);
+    if (stage.Flush() != ScanStatus::kOK) return {};
+    return {width, height, std::move(output)};
 }

@@ -43,6 +43,14 @@ int RunAt(CRect& place, CRememberedDialog& dialog) {
     return result;
 }
 
+std::vector<const CImageCorrection*> GetCorrections(
+    const std::vector<std::unique_ptr<CImageSetting>>& settings) {
+    std::vector<const CImageCorrection*> corrections;
+    for (const auto& setting : settings)
+        corrections.push_back(setting->GetCorrection());
+    return corrections;
+}
+
 void ReportUnsavedImages() {
     ShowMessageBox(GetLocalizedString("Not all images could be saved. Please check that the destination can "
                                       "be written, and that no two images have the same name.",
@@ -59,8 +67,8 @@ void CThumbnailHandlerPC::SaveSelected() try {
     const BrowserSaveOptions& options = GetSaveOptions();
     const bool isLayers = options.m_SaveMode == BatchSaveMode::Layers;
     auto* colors = dynamic_cast<CColorManager*>(GetCaptureFlow()->GetImageData().GetColorManager());
-    if (colors &&
-        !ConfirmOutputProfiles(GetCorrectionsToSave(files), GetCaptureFlow()->GetPreferences(), *colors))
+    if (colors && !ConfirmOutputProfiles(GetCorrections(CopySettingsToSave(files)),
+                                         GetCaptureFlow()->GetPreferences(), *colors))
         return;
     if (!(options.m_bExportJob ? PrepareExportJob() : isLayers ? AskLayersFile() : AskSaveFolder(files)))
         return;
@@ -144,8 +152,8 @@ bool CThumbnailHandlerPC::AskSaveFolder(std::span<const CFileSpec> files) {
     if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
     if (options.m_bSaveJpeg && options.m_SaveMode != BatchSaveMode::Dng) {
         CPreferences& preferences = GetCaptureFlow()->GetPreferences();
-        const bool isCmyk =
-            std::ranges::count(GetCorrectionsToSave(files), kModeCMYK, &CImageCorrection::GetMode) > 0;
+        const bool isCmyk = std::ranges::count(GetCorrections(CopySettingsToSave(files)), kModeCMYK,
+                                               &CImageCorrection::GetMode) > 0;
         const std::optional<JpegOptions> chosen =
             AskJpegQuality(preferences.GetJpegOptions(), isCmyk, GetDialogParent());
         if (!chosen) return false;
@@ -158,19 +166,23 @@ bool CThumbnailHandlerPC::AskSaveFolder(std::span<const CFileSpec> files) {
 }
 
 // Previews and DNG files have the colours of their source.
-std::vector<const CImageCorrection*> CThumbnailHandlerPC::GetCorrectionsToSave(
+std::vector<std::unique_ptr<CImageSetting>> CThumbnailHandlerPC::CopySettingsToSave(
     std::span<const CFileSpec> files) {
     const BrowserSaveOptions& options = GetSaveOptions();
     const bool isNormal = options.m_SaveMode == BatchSaveMode::Normal;
     if (!isNormal && options.m_SaveMode != BatchSaveMode::Layers) return {};
-    if (isNormal && !options.m_bIndividualSettings) return {GetCaptureFlow()->GetImageData().GetCorrection()};
-    std::vector<const CImageCorrection*> corrections;
+    std::vector<std::unique_ptr<CImageSetting>> settings;
+    if (isNormal && !options.m_bIndividualSettings) {
+        settings.push_back(GetCaptureFlow()->GetImageData().MakeImageSetting());
+        return settings;
+    }
     for (const CFileSpec& file : files) {
         CRawImageFile* image = FindImage(file);
-        const CImageSetting* setting = image ? image->GetCurrentSetting() : nullptr;
-        if (setting) corrections.push_back(setting->GetCorrection());
+        std::unique_ptr<CImageSetting> setting =
+            image ? GetCaptureFlow()->CopySettingAsSeen(*image) : nullptr;
+        if (setting) settings.push_back(std::move(setting));
     }
-    return corrections;
+    return settings;
 }
 
 void CThumbnailHandlerPC::CheckSaveTargets(std::vector<CFileSpec>& files) {

@@ -95,10 +95,9 @@ bool CCaptureFlowPC::ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& j
     return ::ConvertTIFFToJPEG(tiff, jpeg, options);
 }
 
-bool CCaptureFlowPC::SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, const CFileSpec& folder,
-                                       const JpegOptions& options) {
+bool CCaptureFlowPC::SavePreviewAsJpeg(CRawImageFile& file, const CImageSetting* setting, PreviewImage image,
+                                       const CFileSpec& folder, const JpegOptions& options) {
     std::vector<std::uint8_t> profile;
-    const CImageSetting* setting = file.GetCurrentSetting();
     auto* colors = dynamic_cast<CColorManager*>(GetImageData().GetColorManager());
     if (colors && setting && setting->GetCorrection()->GetEmbedProfile()) {
         profile = ConvertToSRGB(image.rgb, *setting->GetCorrection(), *colors);

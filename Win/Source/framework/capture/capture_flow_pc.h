@@ -66,8 +66,8 @@ protected:
     ViewBits GetPreviewView(std::int32_t width, std::int32_t height) override;
     void AttachPreviewCallback(CPreviewLineHandler& handler) override;
     void StopPreviewRendering() override;
-    bool SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, const CFileSpec& folder,
-                           const JpegOptions& options) override;
+    bool SavePreviewAsJpeg(CRawImageFile& file, const CImageSetting* setting, PreviewImage image,
+                           const CFileSpec& folder, const JpegOptions& options) override;
     void OnTasksChanged() override;
 
 private:

@@ -96,8 +96,7 @@ void CMainFrame::OnActivateApp(bool active) {
     CMDIFrameWnd::OnActivateApp(active);
     if (active || IsAppQuitting() || CBusyLock::IsBusy() || IsModalDialogOpen() || !m_PreviewWindow) return;
     CCaptureFlow* flow = m_PreviewWindow->GetCaptureFlow();
-    // A failure is told when the picture is left.
-    if (flow && flow->IsIdle()) static_cast<void>(flow->StoreChangedSettings());
+    if (flow && flow->IsIdle()) flow->StoreChangedSettingsIfPossible();
 }
 
 CMenu* CMainFrame::BuildMainMenu() {

@@ -180,7 +180,7 @@ void CApp::StoreWork() try {
     if (!IsRunning() || IsAppQuitting() || !form || !form->GetCaptureFlow()) return;
     // A text that is still being typed there.
     if (auto* info = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow())) info->CommitFields();
-    static_cast<void>(form->GetCaptureFlow()->StoreChangedSettings());
+    form->GetCaptureFlow()->StoreChangedSettingsIfPossible();
     SaveBrowserState();
     m_pToolWindows->SaveStates();
     SaveSettings();

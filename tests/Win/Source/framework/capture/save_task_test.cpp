@@ -78,6 +78,44 @@ TEST_F(SaveTaskTest, TellsThatTheSettingWasNotAddedToTheRawFile) {
     EXPECT_TRUE(folder.Has("saved.tif"));
 }
 
+// The changes of a protected picture can't be stored in it, and it stays as it is.
+TEST_F(SaveTaskTest, SavesAProtectedPictureAsItIsShown) {
+    const CFileSpec source = Scan();
+    ASSERT_TRUE(flow->OpenImage(source));
+    description.SetRotation(90);
+    correction.SetContrast(60);
+    BrowserSaveOptions& options = browser.GetSaveOptions();
+    options.m_SaveFolder = File("");
+    options.m_bIndividualSettings = true;
+    const auto save = [&](BatchSaveMode mode, const char* name, const char* expected) {
+        options.m_SaveMode = mode;
+        EXPECT_TRUE(browser.SaveImages(std::vector{source}));
+        while (flow->GetTaskManager().HasOpenTasks())
+            flow->PollTasks();
+        EXPECT_EQ(Describe(name), expected);
+        CRasterImage image;
+        EXPECT_TRUE(image.Load(folder.Program(name)));
+        return image.GetPixels().samples;
+    };
+    const auto saveBoth = [&] {
+        return std::pair(save(BatchSaveMode::Normal, "Image 1.tif", "160x240 B"),
+                         save(BatchSaveMode::Preview, "Image 1_prv.tif", "80x120 B"));
+    };
+    const std::string original = folder.Read("Image 1.qvx");
+    SetFileReadOnly(source.GetFullPath(), true);
+    const auto whileProtected = saveBoth();
+    const CTask& task =
+        Finish(flow->QueueSaveTask(source, File("single.tif"), nullptr, {.addSettingToFile = true}));
+    EXPECT_THAT(task.GetNote(), HasSubstr("could not be added"));
+    EXPECT_EQ(Describe("single.tif"), "160x240 B");
+    EXPECT_TRUE(folder.Read("Image 1.qvx") == original);
+    EXPECT_TRUE(gStreamFactory->IsMarkedReadOnly(source));
+
+    SetFileReadOnly(source.GetFullPath(), false);
+    EXPECT_TRUE(saveBoth() == whileProtected);
+    EXPECT_FALSE(folder.Read("Image 1.qvx") == original);
+}
+
 // A turned picture needs a temporary file of its size, and a JPEG file is made from another.
 TEST_F(SaveTaskTest, ATurnedPictureNeedsTwiceTheRoom) {
     struct TightFactory : CStreamFactoryPC {
