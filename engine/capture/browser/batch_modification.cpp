@@ -51,12 +51,21 @@ ModifyResult ToModifyResult(NeutralizeResult result) {
 
 // A failure of one file doesn't end the run.
 ModifyResult TryChange(const CFileSpec& file, const std::function<ModifyResult()>& change) try {
-    return change();
+    const ModifyResult result = change();
+    const bool isProtected = result == ModifyResult::kFailed && gStreamFactory->IsMarkedReadOnly(file);
+    return isProtected ? ModifyResult::kProtected : result;
 } catch (const std::bad_alloc&) {
     throw;
 } catch (const std::exception& failure) {
     DebugLog(kDebugLogAlways, "%s was not changed: %s", file.GetFullPath().c_str(), failure.what());
     return gStreamFactory->IsDiskFullError(failure) ? ModifyResult::kDiskFull : ModifyResult::kFailed;
+}
+
+std::string DescribeFailure(ModifyResult result) {
+    if (result == ModifyResult::kDiskFull) return GetLocalizedString("Not enough disk space.", 41795);
+    if (result == ModifyResult::kProtected)
+        return GetLocalizedString("A write-protected file is not changed.", 64523);
+    return GetLocalizedString("The modification failed for some reason.", 41728);
 }
 
 // A caption that only repeats the file's name follows it. False for any other caption.
@@ -201,8 +210,8 @@ private:
         m_flow.WaitIfCapturing(item.file);
         CRawImageFile file(item.file);
         if (!file.IsKnownRawFile()) return ModifyResult::kOK;
-        if (m_wouldLoseChanges && m_flow.IsCurrentImage(item.file)) return ModifyResult::kFailed;
         const ModifyResult changed = TryChange(item.file, [&] {
+            if (m_wouldLoseChanges && m_flow.IsCurrentImage(item.file)) return ModifyResult::kFailed;
             const ModifyResult contents = ChangeContents(file, item.newName);
             if (contents != ModifyResult::kOK) return contents;
             if (m_options.GivesDefaultSetting() && m_flow.IsCurrentImage(file.GetFileSpec())) {
@@ -369,9 +378,9 @@ void CThumbnailHandler::ReportUnchanged(std::size_t fileCount, const Outcome& ou
     for (CRawImageFile* image : m_VisibleList)
         image->SetSelected(paths.contains(image->GetFileSpec().GetFullPath()));
     UpdateControls();
-    const bool isFull = outcome.result == ModifyResult::kDiskFull;
+    const bool hasReason = outcome.result < ModifyResult::kFailed;
     const std::string text =
-        (isFull ? GetLocalizedString("Not enough disk space.", 41795) + std::string("\n") : "") +
+        (hasReason ? DescribeFailure(outcome.result) + "\n" : "") +
         StringPrintf(GetLocalizedString("%d of %d images were changed. The others are selected now.", 64560),
                      static_cast<int>(fileCount - count), static_cast<int>(fileCount));
     gMessageFactory->ShowText(text.c_str());
@@ -522,9 +531,7 @@ std::int32_t CThumbnailHandler::ToggleApproval() {
 
 void CThumbnailHandler::ReportFailedModification(ModifyResult result) {
     if (result == ModifyResult::kOK) return;
-    gMessageFactory->ShowText(result == ModifyResult::kDiskFull
-                                  ? GetLocalizedString("Not enough disk space.", 41795)
-                                  : GetLocalizedString("The modification failed for some reason.", 41728));
+    gMessageFactory->ShowText(DescribeFailure(result).c_str());
 }
 
 bool CThumbnailHandler::NeutraliseSelected(const CNeutralization& preset, CProgress* progress) {

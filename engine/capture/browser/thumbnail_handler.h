@@ -44,8 +44,10 @@ enum class [[nodiscard]] ModifyResult : std::int16_t{
     kCancelled = 1,
     // A file could not be changed or renamed; the others were.
     kFailed = -1,
+    // The same, because the file is write-protected.
+    kProtected = -2,
     // The same, because the disk is full.
-    kDiskFull = -2,
+    kDiskFull = -3,
     // There is no preset, and the shown image has no neutral gains. Nothing was changed.
     kNoNeutralGains = -400,
 };

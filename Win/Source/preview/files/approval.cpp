@@ -49,7 +49,8 @@ void CPreviewWindow::UpdateApprovalState() {
 bool CPreviewWindow::SetApproved(bool approved) {
     if (!m_pCaptureFlow || !m_pCaptureFlow->IsCurrentImageReal()) return ShowApproval(false);
     const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
-    ModifyResult result = ModifyResult::kFailed;
+    ModifyResult result =
+        gStreamFactory->IsMarkedReadOnly(file) ? ModifyResult::kProtected : ModifyResult::kFailed;
     try {
         StoreApproval(*m_pCaptureFlow, file, approved);
         if (m_pThumbnailHandler->FindImage(file)) m_pThumbnailHandler->RefreshFile(file, false, true);

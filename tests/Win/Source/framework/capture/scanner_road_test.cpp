@@ -340,6 +340,18 @@ TEST_F(ScannerRoadTest, OnlyThePictureThatWasChangedGetsTheChanges) {
     EXPECT_THAT(messages, ElementsAre(HasSubstr("Image 1.qvx")));
 }
 
+TEST_F(ScannerRoadTest, NoCommandChangesAWriteProtectedFile) {
+    const CFileSpec file = Scan();
+    const std::string original = folder.Read("Image 1.qvx");
+    SetFileReadOnly(file.GetFullPath(), true);
+    EXPECT_EQ(GiveSetting(file, JobSettingMode::kAddAsDefault, 60, 5), ModifyResult::kProtected);
+    browser.SetSelected(CThumbnailHandler::kAllImages, true);
+    EXPECT_EQ(browser.ToggleApproval(), 1);
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("write-protected")));
+    EXPECT_TRUE(gStreamFactory->IsMarkedReadOnly(file));
+    EXPECT_TRUE(folder.Read("Image 1.qvx") == original);
+}
+
 TEST_F(ScannerRoadTest, ClearsAStoredCropThatDoesNotFit) {
     // Its 16 shots of 40 x 30 samples make 80 x 60 pixels.
     TestCapture series;
