@@ -4,6 +4,7 @@
 #include "Win/Source/browser/properties/capture_texts.h"
 #include "Win/Source/browser/properties/info_lists.h"
 #include "Win/Source/browser/window/icon_info_tip.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "tests/journeys/browser/browser_journey.h"
 
 namespace {
@@ -63,10 +64,13 @@ TEST_F(Properties, ARenameNeverReplacesAnotherFile) {
         }
         EXPECT_EQ(CRawImageFile(InFolder("two.qvx")).ReadSourceInfo()->GetDateTime().GetMinute(), 2);
 
+        SetFileReadOnly(Folder() + "one.qvx", true);
         user.Enter(user.Control(window, kNameField), "ünï & v1.2");
         WaitForList(user);
         EXPECT_THAT(Listed(), ElementsAre("two", "ünï & v1.2"));
         EXPECT_FALSE(FileOrFolderExists(Folder() + "one.qvx"));
+        EXPECT_TRUE(gStreamFactory->IsMarkedReadOnly(InFolder("ünï & v1.2.qvx")));
+        SetFileReadOnly(Folder() + "ünï & v1.2.qvx", false);
 
         // The window follows its file: into the Window menu, and out of the program.
         user.Choose("Window > Properties - ünï & v1.2");
@@ -131,6 +135,13 @@ TEST_F(Properties, TextsAreWrittenWhenTheyChangeAndNoKeywordIsLost) {
         user.Click(Caption(window));
         user.Press(VK_TAB);
         user.WaitUntilIdle();
+        EXPECT_EQ(text(CTagIPTC::kByline), "Somebody");
+
+        SetFileReadOnly(spec.GetFullPath(), true);
+        user.ExpectBox("write-protected");
+        user.Enter(user.Control(window, kByline), "Ann");
+        user.WaitUntilIdle();
+        SetFileReadOnly(spec.GetFullPath(), false);
         EXPECT_EQ(text(CTagIPTC::kByline), "Somebody");
 
         // The program ends while this is being typed.

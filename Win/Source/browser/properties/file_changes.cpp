@@ -16,6 +16,7 @@
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/threads/mutex.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/image/image_data.h"
@@ -80,7 +81,9 @@ void CQvxInfoWindow::ReportNotWritten() {
 void CQvxInfoWindow::OnNotWritten() {
     // The window may be closed, with its file, while the box is open.
     const HWND window = m_hWnd;
-    const CString text = GetLocalizedString("A file read/write operation failed!", 41789);
+    const CString text = gStreamFactory->IsMarkedReadOnly(GetFileSpec())
+                             ? GetLocalizedString("A write-protected file is not changed.", 64523)
+                             : GetLocalizedString("A file read/write operation failed!", 41789);
     ShowMessageBox(text + "\n" + GetFileSpec().GetFullPath().c_str(), MB_ICONERROR);
     if (FromHandlePermanent(window)) m_isReportingNotWritten = false;
 }
@@ -118,7 +121,6 @@ bool CQvxInfoWindow::MoveFileTo(const CString& newName) {
     if (!m_file) return false;
     {
         const CMutexProtector lock(flow->GetRawFileLock());
-        MakeFileWritable(from.GetFullPath());
         if (!m_handler.RenameFile(from, newName.String())) return false;
     }
     // A development that still runs would write its result under the former name.
