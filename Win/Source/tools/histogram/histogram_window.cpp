@@ -132,7 +132,12 @@ void CHistogramWindow::OnActivate(UINT state, CWnd* other, bool minimized) {
 // ---- What is shown
 
 void CHistogramWindow::OnImageChanged() {
-    if (!GetPreview()->HasImage()) UpdateHistograms();
+    if (!GetPreview()->HasImage()) {
+        UpdateHistograms();
+        // There is no pixel under the cursor: the lines go to the edge.
+        constexpr Pixel white{kMaxLevel14, kMaxLevel14, kMaxLevel14};
+        ShowPixelValue(white, white);
+    }
     ShowLevels();
     CAdjustmentWindow::OnImageChanged();
 }
