@@ -4,7 +4,9 @@
 #include <sstream>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Source/preview/controls/form_items.h"
 #include "engine/imagemodel/image_correction.h"
+#include "platform/window/controls/combo_box.h"
 #include "tests/support/program/studio.h"
 
 namespace {
@@ -56,6 +58,16 @@ TEST_F(OpenedFiles, AreSavedAsTheyAreWithTheirOwnProfile) {
         }
         const std::string extract = "exiftool -icc_profile -b " + HostInHome("");
         EXPECT_EQ(Ask(extract + "copy.tif"), Ask("cat " + gray));
+    });
+}
+
+TEST_F(OpenedFiles, WithoutAProfileNameTheOneTheyGetAndSayWhatInkColorsNeed) {
+    Make("slide.tif", "");
+    Run([&](User& user) {
+        Open(user, "slide.tif");
+        EXPECT_EQ(GetImageCorrection()->GetInputProfile().GetName(), "AdobeRGB1998");
+        const auto& modes = dynamic_cast<CComboBox&>(user.Control(Form(), FormItem::kModeCombo));
+        EXPECT_THAT(modes.GetLBText(modes.GetCount() - 1).String(), HasSubstr("Edit > Setup"));
     });
 }
 

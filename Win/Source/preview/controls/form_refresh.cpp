@@ -30,13 +30,23 @@ bool IsRawFileScanner(const CDevice* device) {
            device->GetScanner()->GetModel() == kScannerTQ;
 }
 
+// While it can't be chosen, its text says what it lacks.
+void OfferInks(CThemeComboBox& combo, bool offered) {
+    const int index = OutputTypeToModeIndex(kModeCMYK);
+    if (combo.IsSelectableItem(index) == offered) return;
+    combo.ReplaceItemText(
+        index, MF_BYPOSITION,
+        offered ? GetLocalizedString("CMYK", 47010)
+                : GetLocalizedString("CMYK (needs a profile and the conversion to it: Edit > Setup)", 62230));
+    combo.SetItemEnabled(index, offered);
+}
+
 void ShowOutputMode(CThemeComboBox& combo, const CImageCorrection& correction) {
     combo.SetCurSel(OutputTypeToModeIndex(correction.GetMode()));
     CICMColorManager* colors = GetApp()->GetColorManager();
     const bool canOutputCmyk =
         colors && colors->IsActive(false) && correction.GetConvert() && colors->CanOutputCMYK();
-    if (canOutputCmyk || correction.GetMode() != kModeCMYK)
-        combo.SetItemEnabled(OutputTypeToModeIndex(kModeCMYK), canOutputCmyk);
+    if (canOutputCmyk || correction.GetMode() != kModeCMYK) OfferInks(combo, canOutputCmyk);
 }
 
 void SetCaption(CWnd& form, UINT id, const char* text) {

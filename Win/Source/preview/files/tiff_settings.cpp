@@ -3,7 +3,9 @@
 #include <cmath>
 #include <string>
 
+#include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/colour/profile_installation.h"
+#include "Win/Source/shell/app.h"
 #include "engine/colour/color_manager.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
@@ -73,7 +75,8 @@ std::unique_ptr<CImageSetting> MakeSettingOfTiff(const CScannerTIFF& file, const
     const CString profile = FindOrInstallRGBProfile(ReadProfile(image));
     CFileSpec input;
     input.SetName(profile.IsEmpty() ? std::string(kDefaultRGBKey) : profile.String());
-    correction->SetInputProfile(input);
+    // By its name, which users read.
+    correction->SetInputProfile(GetApp()->GetColorManager()->ResolveProfileKey(input, kProfileRGB));
     correction->SetEmbedProfile(!profile.IsEmpty());
 
     auto description = std::make_unique<CImageDescription>(current);
