@@ -547,6 +547,7 @@ private:
 
     // holders/scanner_scsi_feeder.cpp
     FeederResult ChangeSlide(std::int32_t position);
+    FeederResult OfferStuckSlide();
     bool ReturnSlide();
     std::int32_t JudgeSlideLine(Samples line) const;
 

@@ -59,6 +59,8 @@ CString CProgressPC::GetPercentageText(std::uint32_t position) const {
 }
 
 void CProgressPC::Start(std::uint32_t total, const char* title) {
+    // A run of several parts is stopped as a whole, also between two of them.
+    const bool isStopped = IsActive() && m_stopRequested;
     CProgress::Start(total, title);
     CString message = MessageOfRun(title);
     if (GetDebugOptions()->loopFlags & (kLoopPreview | kLoopFinalScan)) {
@@ -70,6 +72,7 @@ void CProgressPC::Start(std::uint32_t total, const char* title) {
     SetPosition(0);
     currentProgress = this;
     Show(true, true);
+    m_stopRequested = isStopped;
 }
 
 void CProgressPC::End() {

@@ -32,7 +32,8 @@ ScanStatus CScannerSCSI::BeginCalibrationScan(std::int32_t take, std::int32_t to
 }
 
 ScanStatus CScannerSCSI::FinishCalibrationScan(ScanStatus status) {
-    if (status == ScanStatus::kOK && m_link.HasFailed()) status = ScanStatus::kCancelled;
+    if (status == ScanStatus::kOK && (m_link.HasFailed() || m_link.IsStopped()))
+        status = ScanStatus::kCancelled;
     m_link.GetProgress().End();
     EndScan();
     m_link.WaitUntilReady();

@@ -59,20 +59,28 @@ void CScannerSCSI::PutSlideBack() {
 }
 
 FeederResult CScannerSCSI::ChangeSlide(std::int32_t position) {
+    const auto isPlace = [this](std::int32_t slot) { return slot >= 1 && slot < GetHolderSlotCount(); };
     const std::optional<std::int32_t> current = ReadFeederPosition();
     if (!current) return FeederResult::kDeviceError;
-    if (*current >= 1 && *current < GetHolderSlotCount()) m_feederSlot = *current;
-    if (position != m_feederSlot && m_feederSlot >= 1 && !ReturnSlide()) {
-        if (m_link.IsStopped()) return FeederResult::kDeviceError;
-        // Where the user can reach the slide.
-        const std::int32_t feederHome = m_pageDrum.GetPosition(DrumPosition::Fhom);
-        MovePositionMotor(GetHomePosition(false) + (feederHome == -1 ? -122500 : ClampPosition(feederHome)));
-        ShowCatalogueText(kMessScanner, kTextSlideNotPlaced);
-        SetScannerMode(kModeHome);
-        return FeederResult::kSlideNotPlaced;
-    }
-    if (MoveFeederToSlot(position)) m_feederSlot = position;
-    return FeederResult::kOK;
+    if (isPlace(*current)) m_feederSlot = *current;
+    if (position != m_feederSlot && m_feederSlot >= 1 && !ReturnSlide())
+        return m_link.IsStopped() ? FeederResult::kDeviceError : OfferStuckSlide();
+    if (!MoveFeederToSlot(position)) return FeederResult::kOK;
+    m_feederSlot = position;
+    // Another slide in the gate would be taken for the one that was asked for.
+    const std::optional<std::int32_t> reached = ReadFeederPosition();
+    if (position < 1 || !reached || *reached == position || !isPlace(*reached)) return FeederResult::kOK;
+    m_feederSlot = *reached;
+    return OfferStuckSlide();
+}
+
+// Where the user can reach it.
+FeederResult CScannerSCSI::OfferStuckSlide() {
+    const std::int32_t feederHome = m_pageDrum.GetPosition(DrumPosition::Fhom);
+    MovePositionMotor(GetHomePosition(false) + (feederHome == -1 ? -122500 : ClampPosition(feederHome)));
+    ShowCatalogueText(kMessScanner, kTextSlideNotPlaced);
+    SetScannerMode(kModeHome);
+    return FeederResult::kSlideNotPlaced;
 }
 
 // The feeder must not move on while a slide is stuck halfway.

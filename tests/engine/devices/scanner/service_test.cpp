@@ -417,6 +417,11 @@ TEST_F(ScannerService, FeedersChangeSlidesUnlessOneIsStuck) {
     const auto isHolderSearch = [](const Cdb& cdb) { return cdb[3] == kModeFrameID; };
     EXPECT_EQ(std::ranges::count_if(GetTraced(kHwiSetScanMode), isHolderSearch), 1) << "the drum's offset";
 
+    Connect({.holder = Holder::BatchFeeder, .jammedPlace = 6}, 44);
+    EXPECT_EQ(scanner.MoveFeederToPosition(6), FeederResult::kOK);
+    EXPECT_EQ(scanner.MoveFeederToPosition(9), FeederResult::kSlideNotPlaced);
+    EXPECT_THAT(std::exchange(catalogue.shown, {}), ElementsAre("2007/11"));
+
     Connect({.holder = Holder::SlideFeeder, .jammedPlace = 4}, 31);
     EXPECT_EQ(scanner.MoveFeederToPosition(2), FeederResult::kOK);
     EXPECT_EQ(scanner.MoveFeederToPosition(4), FeederResult::kOK);
@@ -618,6 +623,16 @@ TEST_F(ScannerService, TheSensorCalibrationFindsAndStoresAFaultyColumn) {
                     testing::Contains(testing::Field(&FaultyPixel::column, 3000)));
     };
     ASSERT_EQ(scanner.CalibrateCCD(&progress), ScanStatus::kOK);
+    expectKnown();
+
+    class StoppedAtItsEnd : public CProgress {
+        void SetPosition(std::uint32_t position) override { m_isStopped |= position >= 4000; }
+        bool CheckCancel() override { return m_isStopped; }
+        void End() override { m_isStopped = false; }
+        bool m_isStopped = false;
+    } stopped;
+    device->SetAnswerFilter({});
+    EXPECT_EQ(scanner.CalibrateCCD(&stopped), ScanStatus::kCancelled);
     expectKnown();
 
     // A picture would be taken for faults.

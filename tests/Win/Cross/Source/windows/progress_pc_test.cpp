@@ -53,6 +53,8 @@ TEST_F(ProgressPCTest, StopEndsTheRunAndEveryLoop) {
     m_progress.PostMessage(WM_COMMAND, IDCANCEL);
     EXPECT_TRUE(m_progress.CheckCancel());
     EXPECT_EQ(GetDebugOptions()->loopFlags, 0u);
+    m_progress.Start(20, "W");
+    EXPECT_TRUE(m_progress.CheckCancel()) << "in the next part of the same run";
     m_progress.End();
     EXPECT_FALSE(m_progress.CheckCancel());
 
