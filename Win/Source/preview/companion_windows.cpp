@@ -1,6 +1,7 @@
 #include "Win/Source/preview/companion_windows.h"
 
 #include "Win/Source/batch/dlg_tool_batch_scan.h"
+#include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/browser/window/icon_window.h"
@@ -18,6 +19,15 @@
 #include "Win/Source/tools/live_video/live_video_window.h"
 #include "Win/Source/tools/texture/texture_window.h"
 #include "engine/foundation/application/application_services.h"
+
+namespace {
+
+void UpdateBatchSource() {
+    if (auto* window = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan))
+        window->UpdateSourceButtons();
+}
+
+}  // namespace
 
 namespace Companions {
 
@@ -52,9 +62,10 @@ bool CloseColorInfoWindow() {
     return colorInfo && colorInfo->ShowWindow(SW_HIDE);
 }
 
-void UpdateBatchSource() {
-    if (auto* window = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan))
-        window->UpdateSourceButtons();
+void FollowScanner() {
+    UpdateBatchSource();
+    auto* window = FindToolWindow<CScanQvxWindow>(ToolWindowId::ScanQvx);
+    if (window && window->IsWindowVisible()) window->Refresh();
 }
 
 void ConnectCaptureFlow(CaptureWindows& windows) {

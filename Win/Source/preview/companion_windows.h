@@ -21,7 +21,8 @@ void InvalidateTextureWindow();
 void OnCameraGainChanged();
 // True when the colour information window was open.
 bool CloseColorInfoWindow();
-void UpdateBatchSource();
+// What the batch scan window and the one for scans into raw files offer depends on the scanner.
+void FollowScanner();
 // Adds the task window, the detail views and the menus of neutralizations.
 void ConnectCaptureFlow(CaptureWindows& windows);
 

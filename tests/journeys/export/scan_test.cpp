@@ -70,6 +70,23 @@ TEST_F(ScanJourney, ARangeOfSlidesIsScannedIntoTheChosenFolderAndSaved) {
     });
 }
 
+// Its buttons move with what the scanner offers, so it must not wait for the click that activates it.
+TEST_F(ScanJourney, TheOpenWindowFollowsTheChosenScanner) {
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::SlideFeeder});
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.profile = ScannerProfile::BirchIII});
+    });
+    Run([&](User& user) {
+        const CWnd& feeder = user.Control(OpenScanWindow(user), kUseFeeder);
+        Press(user, kCaptureButton);
+        for (const auto& [model, hasFeeder] :
+             {std::pair("Rolvenfax Birch III", false), {"Rolvenfax T50", true}}) {
+            ChooseDevice(user, model, kDeviceModel);
+            EXPECT_EQ(feeder.IsWindowEnabled(), hasFeeder) << model;
+        }
+    });
+}
+
 TEST_F(ScanJourney, ASetupThatIsRenamedMeanwhileIsStillTheChosenOne) {
     Insert(Holder::Strip24x36x4);
     Run([&](User& user) {

@@ -245,7 +245,7 @@ void CPreviewWindow::ApplyDeviceMode() {
     GetApp()->UpdateToolWindows();
     SetImageTitle("");
     m_pThumbnailHandler->SetViewCurrentFile({});
-    Companions::UpdateBatchSource();
+    Companions::FollowScanner();
     UpdateDeviceStatus(true);
 }
 

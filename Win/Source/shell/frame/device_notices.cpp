@@ -129,7 +129,7 @@ void CMainFrame::UpdateDeviceList() {
     if (IsAppQuitting()) return;
     form->GetPreview()->ShowStatusMessage(0);
     form->UpdateDeviceStatus(true);
-    Companions::UpdateBatchSource();
+    Companions::FollowScanner();
 }
 
 // --- Volumes ---
