@@ -211,7 +211,6 @@ private:
         CRawImageFile file(item.file);
         if (!file.IsKnownRawFile()) return ModifyResult::kOK;
         const ModifyResult changed = TryChange(item.file, [&] {
-            if (m_wouldLoseChanges && m_flow.IsCurrentImage(item.file)) return ModifyResult::kFailed;
             const ModifyResult contents = ChangeContents(file, item.newName);
             if (contents != ModifyResult::kOK) return contents;
             if (m_options.GivesDefaultSetting() && m_flow.IsCurrentImage(file.GetFileSpec())) {
@@ -248,8 +247,10 @@ private:
         if (m_options.m_bApplySetting) ApplySetting(file);
         if (m_options.m_bApplyIPTC) ApplyJobIPTC(file);
         if (m_options.m_bRename) FollowNameInCaption(file, file.GetBaseName(), newName);
+        // The loss comes last: a full disk, which is nearly always behind it, has thrown by then.
         return (!m_options.m_bApplySetting || file.AreSettingsLoaded()) &&
-               file.SaveChanges() == RawFileStatus::kOK;
+               file.SaveChanges() == RawFileStatus::kOK &&
+               !(m_wouldLoseChanges && m_flow.IsCurrentImage(file.GetFileSpec()));
     }
 
     std::unique_ptr<CImageSetting> MakeSetting(CRawImageFile& file) const {
