@@ -13,6 +13,11 @@ void ServeWindow(const CWnd* window, UINT first = 0, UINT last = 0);
 // How often the user has clicked a window that takes no input.
 int CountRefusedClicks();
 
-// When the user has last pressed a key or a button, or turned the wheel, in one of the program's windows, as
-// GetTickCount64 counts.
-std::optional<std::uint64_t> GetLastPressTime();
+struct UserPress {
+    // As GetTickCount64 counts.
+    std::uint64_t time;
+    // Into a field that the user has neither left nor confirmed since.
+    bool isTyping;
+};
+// The last key or button that the user has pressed, or turn of the wheel, in one of the program's windows.
+std::optional<UserPress> GetLastPress();

@@ -16,19 +16,28 @@ constexpr std::uint64_t kNoticeableMilliseconds = 300;
 // After each click or key, but the client doesn't wait longer than that.
 constexpr std::uint64_t kTurnMilliseconds = 3000;
 constexpr std::uint64_t kLongestTurnMilliseconds = 30'000;
+// After each key of a text that isn't finished: a shot would cut it in two.
+constexpr std::uint64_t kThinkingMilliseconds = 30'000;
 
 }  // namespace
+
+void CRemoteEventQueue::Add(std::unique_ptr<CEventHeader> request) {
+    if (m_requests.empty()) m_nextWaitsSince = GetTickCount64();
+    m_requests.push_back(std::move(request));
+}
 
 bool CRemoteEventQueue::CanRun() const {
     return !m_requests.empty() && !IsRemoteBusy() && !IsUsersTurn();
 }
 
 bool CRemoteEventQueue::IsUsersTurn() const {
-    const std::optional<std::uint64_t> press = GetLastPressTime();
-    if (!press || !m_lastWork || *press < m_lastWork->begin) return false;
+    const std::optional<UserPress> press = GetLastPress();
+    if (!press) return false;
     const std::uint64_t now = GetTickCount64();
-    return now - m_lastWork->end < kLongestTurnMilliseconds &&
-           now - std::max(*press, m_lastWork->end) < kTurnMilliseconds;
+    if (press->isTyping) return now - press->time < kThinkingMilliseconds;
+    const bool isDuringWork = m_lastWork && press->time >= m_lastWork->begin;
+    const std::uint64_t begin = isDuringWork ? std::max(press->time, m_lastWork->end) : press->time;
+    return now - begin < kTurnMilliseconds && now - m_nextWaitsSince < kLongestTurnMilliseconds;
 }
 
 void CRemoteEventQueue::RunNext() {
@@ -44,6 +53,7 @@ void CRemoteEventQueue::RunNext() {
     HandleRemoteRequest(*request);
     const std::uint64_t end = GetTickCount64();
     if (end - begin >= kNoticeableMilliseconds) m_lastWork = {begin, end};
+    m_nextWaitsSince = end;
 }
 
 bool CRemoteEventQueue::MustWaitForCaptureButton() {

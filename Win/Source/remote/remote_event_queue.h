@@ -11,12 +11,12 @@
 constexpr unsigned kMessageRemoteEventsWaiting = 8938;
 
 // Runs remote requests in the order of their arrival, one for each message, and keeps them while the program
-// is busy. Whoever sits at the computer and has clicked or typed during one gets some seconds before the
-// next. Each gets exactly one response, unless its client leaves first: then it does not run. The main frame
-// owns the one object; main thread only.
+// is busy. Whoever sits at the computer has some seconds after each click and key before the next one runs,
+// and may finish what they are typing. Each gets exactly one response, unless its client leaves first: then
+// it does not run. The main frame owns the one object; main thread only.
 class CRemoteEventQueue {
 public:
-    void Add(std::unique_ptr<CEventHeader> request) { m_requests.push_back(std::move(request)); }
+    void Add(std::unique_ptr<CEventHeader> request);
     bool CanRun() const;
     // The next one, unless it has to wait.
     void RunNext();
@@ -26,6 +26,7 @@ private:
     bool MustWaitForCaptureButton();
 
     std::deque<std::unique_ptr<CEventHeader>> m_requests;
+    std::uint64_t m_nextWaitsSince = 0;
     // Of the last request that the user has noticed, since the windows were busy.
     struct Work {
         std::uint64_t begin;

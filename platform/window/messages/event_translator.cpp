@@ -41,7 +41,7 @@ Passing* s_passing = nullptr;
 bool s_handlesInput = false;
 // At the newest event, which the program may not have been given yet.
 HeldKeys s_newestKeys;
-std::optional<std::uint64_t> s_lastPress;
+std::optional<UserPress> s_lastPress;
 int s_refusedClicks = 0;
 
 template <class Record>
@@ -105,8 +105,18 @@ bool IsPress(const QEvent& event) {
            event.type() == QEvent::KeyPress || event.type() == QEvent::Wheel;
 }
 
+bool IsTyping(const QEvent& press) {
+    const QWidget* focus = QApplication::focusWidget();
+    if (press.type() != QEvent::KeyPress || !focus || !focus->testAttribute(Qt::WA_InputMethodEnabled))
+        return false;
+    const auto& key = static_cast<const QKeyEvent&>(press);
+    constexpr int ends[] = {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Escape};
+    const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
+    return !isCommand && std::ranges::count(ends, key.key()) == 0;
+}
+
 void NoteHeldKeys(const QInputEvent& event) {
-    if (IsPress(event)) s_lastPress = GetTickCount64();
+    if (IsPress(event)) s_lastPress = {GetTickCount64(), IsTyping(event)};
     const Qt::KeyboardModifiers modifiers = event.modifiers();
     s_newestKeys[VK_SHIFT] = modifiers.testFlag(Qt::ShiftModifier);
     s_newestKeys[VK_CONTROL] = modifiers.testFlag(Qt::ControlModifier);
@@ -525,7 +535,7 @@ int CountRefusedClicks() {
     return s_refusedClicks;
 }
 
-std::optional<std::uint64_t> GetLastPressTime() {
+std::optional<UserPress> GetLastPress() {
     return s_lastPress;
 }
 

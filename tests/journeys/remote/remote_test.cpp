@@ -245,6 +245,27 @@ TEST_F(RemoteJourney, TheUserHasATurnBetweenShotsThatCameInOneGo) {
     });
 }
 
+// A shot after the first digit would take that for the size.
+TEST_F(RemoteJourney, ARequestWaitsUntilASizeIsTyped) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        user.Click(user.Control(Form(), kCaptureButton));
+        user.WaitUntilIdle();
+        user.DoubleClick(user.Control(Form(), FormItem::kWidth), {10, 10});
+        user.Press('A', User::kControl);
+        user.Type("2");
+        client->Send(kSingleShot, IntoShoot("Vase"));
+        client->Ask(kPing);
+        user.WaitUntilIdle();
+        EXPECT_THAT(ListShoot(), testing::IsEmpty());
+        user.Type("5");
+        user.Press(VK_RETURN);
+        EXPECT_EQ(Form().GetDlgItemText(FormItem::kWidth), "25.00");
+        ExpectSuccess(client->Receive());
+    });
+}
+
 TEST_F(RemoteJourney, TheServerCanBeStoppedWhileAShotWaitsForTheFlash) {
     Run([&](User& user) {
         CWnd& window = StartServer(user);
@@ -275,6 +296,9 @@ TEST_F(RemoteJourney, TheUserOpensWindowsDuringAShotAndTurnsThePictureBetweenTwo
         ExpectSuccess(client->Receive());
 
         user.WaitUntil([] { return CBusyLock::IsBusy(); });
+        user.Choose("Maintenance > Server Setup");
+        const auto other = Call(user);
+        EXPECT_TRUE(CBusyLock::IsBusy()) << "the logon has waited for the shot";
         user.Choose("Texture");
         EXPECT_TRUE(user.WaitForWindow("Texture").IsWindowVisible());
         EXPECT_FALSE(user.CanChoose("Maintenance > Devices"));

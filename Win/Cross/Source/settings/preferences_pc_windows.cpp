@@ -67,7 +67,8 @@ bool CPreferencesPC::ClearWindowState(std::int32_t index) {
 bool CPreferencesPC::RestoreWindowState(std::int32_t index, CWnd& window, bool useStoredSize) {
     const CWindowState& state = GetWindowState(index);
     const bool severalMonitors = GetMonitors().size() > 1;
-    const bool isPlaced = (state.m_left > 0 && state.m_top > 0) || IsMaximized(state) || severalMonitors;
+    const bool isOnScreen = state.m_left >= 0 && state.m_top >= 0 && state.m_right > 0;
+    const bool isPlaced = isOnScreen || IsMaximized(state) || severalMonitors;
     if (isPlaced) PlaceWindow(state, window, useStoredSize);
     ShowAsStored(window, state);
     return isPlaced && state.Height() == kCollapsedHeight;

@@ -44,6 +44,8 @@ void CDlgInfo::Show(bool showStopButton, bool showProgress) {
     SetProgressVisible(showProgress);
     ShowStopButton(showStopButton);
     ShowWindow(SW_SHOWNORMAL);
+    // Not on Stop: somebody who is typing would press it with the next blank.
+    SetFocus();
     Invalidate();
     UpdateWindow();
 }

@@ -50,8 +50,9 @@ CFreeWindows::CFreeWindows() {
 
 void CFreeWindows::Serve() {
     if (IsAppQuitting()) return;
+    // The server answers its clients through its window, hidden or not.
     for (const CWnd* window : GetFreeWindows())
-        if (WindowIsVisible(window)) ServeWindow(window);
+        if (WindowIsVisible(window) || window == GetRemoteServerDialog()) ServeWindow(window);
     CloseToolWindows();
     // What would disturb the work is grey as long as the program is busy.
     if (CBusyLock::IsBusy()) ServeWindow(GetApp()->GetMainFrame(), WM_KEYFIRST, WM_COMMAND);

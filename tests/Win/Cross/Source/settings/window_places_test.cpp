@@ -49,6 +49,13 @@ TEST_F(WindowPlacesTest, AWindowComesBackToItsPlace) {
     m_window.MoveWindow(CRect(10, 10, 400, 410));
     Restore(false);
     EXPECT_EQ(m_window.GetWindowRect(), CRect(kPlace.TopLeft(), CSize(390, 400)));
+
+    constexpr CRect inTheCorner{0, 0, 210, 130};
+    m_window.MoveWindow(inTheCorner);
+    m_preferences->StoreWindowState(m_window, kIndex, false);
+    m_window.MoveWindow(kPlace);
+    Restore(true);
+    EXPECT_EQ(m_window.GetWindowRect(), inTheCorner);
 }
 
 TEST_F(WindowPlacesTest, AHiddenWindowStaysHidden) {
@@ -74,7 +81,7 @@ TEST_F(WindowPlacesTest, PlacesThatAreLostLeadToTheMiddle) {
     Restore(true);
     EXPECT_EQ(m_window.GetWindowRect().left, GetPrimaryScreenRect().Width() / 2);
 
-    // An edge at 0 means that no place was stored.
+    // No place was stored.
     const CRect before = m_window.GetWindowRect();
     EXPECT_TRUE(m_preferences->ClearWindowState(kIndex));
     Restore(true);

@@ -83,6 +83,15 @@ TEST_F(ProgressPCTest, EscapeStopsToo) {
     EXPECT_FALSE(m_progress.CheckCancel());
 }
 
+TEST_F(ProgressPCTest, WhatIsTypedOnWhenItOpensStopsNothing) {
+    m_progress.Start(10, "R");
+    for (const int key : {VK_SPACE, VK_RETURN}) {
+        CWnd::GetFocus()->PostMessage(WM_KEYDOWN, key);
+        CWnd::GetFocus()->PostMessage(WM_KEYUP, key);
+        EXPECT_FALSE(m_progress.CheckCancel()) << key;
+    }
+}
+
 TEST_F(ProgressPCTest, WithoutStopItIsAMessage) {
     m_progress.Start(10, "R");
     EXPECT_TRUE(IsVisible(1127) && IsVisible(IDCANCEL));
