@@ -6,6 +6,7 @@
 #include <QDialogButtonBox>
 #include <QEvent>
 #include <QFileDialog>
+#include <QFileIconProvider>
 #include <QFileSystemModel>
 #include <QHeaderView>
 #include <QItemSelectionModel>
@@ -119,10 +120,25 @@ void ProposeAgainInTypedFolder(QFileDialog& dialog, const QString& name) {
     QObject::connect(files, &QFileSystemModel::rootPathChanged, field, propose, Qt::QueuedConnection);
 }
 
+// The desktop's own icons are looked for in hundreds of folders, under GNOME by several names for each type
+// of file: the dialog stayed black for seconds.
+class PlainIcons : public QFileIconProvider {
+public:
+    using QFileIconProvider::icon;
+    QIcon icon(const QFileInfo& file) const override { return icon(file.isDir() ? Folder : File); }
+
+    // Never destroyed: Qt is gone by the time that static objects are.
+    static PlainIcons& Get() {
+        static PlainIcons& icons = *new PlainIcons;
+        return icons;
+    }
+};
+
 class DesktopDialog : public QFileDialog {
 public:
     DesktopDialog(const CFileDialog& request, const DialogOwner& owner)
         : QFileDialog(owner.GetWidget()), m_request(request) {
+        setIconProvider(&PlainIcons::Get());
         if (!request.m_title.IsEmpty()) setWindowTitle(ToQString(request.m_title.String()));
         const bool opens = request.m_open || request.m_chooseFolder;
         setAcceptMode(opens ? AcceptOpen : AcceptSave);

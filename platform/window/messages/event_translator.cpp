@@ -18,6 +18,7 @@
 #include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
+#include "platform/window/native/second_showing.h"
 #include "platform/window/user_beside_work.h"
 
 namespace {
@@ -581,7 +582,7 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
         case QEvent::FocusOut:
             return KeepSelectionForMenuBar(*widget, *static_cast<QFocusEvent*>(event));
         case QEvent::Paint:
-            NativeWindow::ShowAgainAtRest(*widget, static_cast<QPaintEvent*>(event)->region());
+            ShowAgainAtRest(*widget, static_cast<QPaintEvent*>(event)->region());
             break;
         default:
             break;

@@ -136,8 +136,6 @@ public:
     // ---- Called for events of the widget
     // True when the window painted itself.
     bool PaintEvent(QEvent* event);
-    // For the window around a widget that is being painted, whoever paints it.
-    static void ShowAgainAtRest(const QWidget& painted, const QRegion& area);
     // Moved, sized, minimized or maximized, by the program or by the user.
     void PlaceChanged();
     void ActivationChanged(bool active);
@@ -149,7 +147,6 @@ private:
     void TakeOver(const CREATESTRUCT& create);
     void ApplyEnabled();
     void SendPaint(QEvent* event);
-    void ShowAgain();
     void PlaceTopLevel(const QRect& outer);
     void ScrollBarMoved(int bar, int action);
     bool ActivateInstead();
@@ -204,8 +201,6 @@ private:
     bool m_created = false;
     bool m_destroying = false;
     QTimer* m_endOfSizing = nullptr;
-    QTimer* m_showingAgain = nullptr;
-    QRegion m_toShowAgain;
     QPoint m_clientOrigin;
 };
 

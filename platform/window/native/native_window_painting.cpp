@@ -1,12 +1,8 @@
 // How windows get their picture: what the program draws is kept here, and Qt's paint events show it.
-#include <QBackingStore>
-#include <QGuiApplication>
 #include <QPaintEvent>
 #include <QPainter>
-#include <QTimer>
 #include <cmath>
 #include <cstring>
-#include <utility>
 
 #include "platform/window/drawing/drawing_surface.h"
 #include "platform/window/messages/event_translator.h"
@@ -181,33 +177,4 @@ bool NativeWindow::PaintEvent(QEvent* event) {
     }
     if (!m_picture.isNull()) ShowPicture(painter);
     return true;
-}
-
-// GNOME's window manager can miss what is painted while it still composes the painting before: the screen
-// then keeps the older one until the same place is painted again (up to Debian 12, in an X11 session). So
-// what was painted is handed over once more when the window has come to rest.
-void NativeWindow::ShowAgainAtRest(const QWidget& painted, const QRegion& area) {
-    static const bool isNeeded =
-        QGuiApplication::platformName() == "xcb" && qgetenv("XDG_CURRENT_DESKTOP").contains("GNOME");
-    const QWidget* around = painted.window();
-    NativeWindow* window = isNeeded ? FromWidget(around) : nullptr;
-    if (!window) return;
-    // Longer than it takes to compose a frame, also without a graphics card.
-    constexpr int restMilliseconds = 250;
-    window->m_toShowAgain += area.translated(painted.mapTo(around, QPoint()));
-    if (!window->m_showingAgain) {
-        window->m_showingAgain = new QTimer(window->m_widget);
-        window->m_showingAgain->setSingleShot(true);
-        QObject::connect(window->m_showingAgain, &QTimer::timeout, window->m_widget,
-                         [handle = window->m_handle] {
-                             if (NativeWindow* rested = Find(handle)) rested->ShowAgain();
-                         });
-    }
-    window->m_showingAgain->start(restMilliseconds);
-}
-
-void NativeWindow::ShowAgain() {
-    const QRegion area = std::exchange(m_toShowAgain, QRegion()) & m_widget->rect();
-    QBackingStore* picture = IsTopLevel() && m_widget->isVisible() ? m_widget->backingStore() : nullptr;
-    if (picture && !area.isEmpty()) picture->flush(area);
 }
