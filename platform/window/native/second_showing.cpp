@@ -48,7 +48,8 @@ void ShowAgainAtRest(const QWidget& painted, const QRegion& area) {
         QGuiApplication::platformName() == "xcb" && qgetenv("XDG_CURRENT_DESKTOP").contains("GNOME");
     if (!isNeeded) return;
     QWidget& window = *painted.window();
-    auto* showing = static_cast<SecondShowing*>(window.findChild<QObject*>(kName, Qt::FindDirectChildrenOnly));
+    auto* showing =
+        static_cast<SecondShowing*>(window.findChild<QObject*>(kName, Qt::FindDirectChildrenOnly));
     if (!showing) showing = new SecondShowing(window);
     showing->Add(area.translated(painted.mapTo(&window, QPoint())));
 }
