@@ -1,6 +1,7 @@
 #include "engine/capture/task_servers/task_server_preprocess.h"
 
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/catalogue.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -21,6 +22,10 @@ TaskResult CTaskServerPreprocess::RunTask(CTask& client) {
     CProgressBackground progress(this);
     if (!gStreamFactory->FileExists(GetFile(client))) {
         SendStatus(GetCatalogueText(kMessMiscErrors, kFileNotOpenedText).c_str());
+        return TaskResult::kCancelled;
+    }
+    if (gStreamFactory->IsMarkedReadOnly(GetFile(client))) {
+        SendStatus(GetLocalizedString("A write-protected file is not changed.", 64523));
         return TaskResult::kCancelled;
     }
     CRawImageFile file(GetFile(client));

@@ -274,6 +274,15 @@ TEST_F(CameraRoadTest, TasksDevelopTheCropOrTheWholeCapture) {
     EXPECT_NEAR(saved.GetPixels().samples.back(), view[4 * (768 * 256 + 384)], 6);
     EXPECT_TRUE(browser.IsUnprocessedCapture(file));
 
+    // The capture's file is to keep the developed picture, and can't.
+    preferences.SetSaveProcessedData(true);
+    for (const bool isProtected : {true, false}) {
+        SetFileReadOnly(file.GetFullPath(), isProtected);
+        const FullDisk full(std::filesystem::file_size(folder.Host(file.GetName())));
+        EXPECT_EQ(Finish(flow->QueueSaveTask(file, File("crop.tif"), nullptr)).GetState(), kTaskSucceeded);
+        EXPECT_TRUE(CRawImageFile(file).IsUnprocessedCapture());
+    }
+
     EXPECT_EQ(Finish(flow->QueuePreprocessTask(file, "it")).GetState(), kTaskSucceeded);
     EXPECT_FALSE(browser.IsUnprocessedCapture(file));
     EXPECT_TRUE(flow->IsLoadedProcessed());

@@ -348,6 +348,8 @@ TEST_F(ScannerRoadTest, NoCommandChangesAWriteProtectedFile) {
     browser.SetSelected(CThumbnailHandler::kAllImages, true);
     EXPECT_EQ(browser.ToggleApproval(), 1);
     EXPECT_THAT(messages, ElementsAre(HasSubstr("write-protected")));
+    EXPECT_THAT(Finish(flow->QueuePreprocessTask(file, "Image 1")).GetStatusText(),
+                HasSubstr("write-protected"));
     EXPECT_TRUE(gStreamFactory->IsMarkedReadOnly(file));
     EXPECT_TRUE(folder.Read("Image 1.qvx") == original);
 }
