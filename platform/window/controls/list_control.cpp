@@ -1,6 +1,9 @@
 #include "platform/window/controls/list_control.h"
 
 #include <QHeaderView>
+#include <QHelpEvent>
+#include <QStyledItemDelegate>
+#include <QToolTip>
 #include <QTreeWidget>
 
 #include "platform/window/controls/native_control.h"
@@ -10,6 +13,24 @@
 namespace {
 
 constexpr int dataRole = Qt::UserRole;
+
+// Shows the whole text of a cell that has no room for it, while the mouse rests there.
+class CellDelegate : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+    bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
+                   const QModelIndex& index) override {
+        if (event->type() != QEvent::ToolTip)
+            return QStyledItemDelegate::helpEvent(event, view, option, index);
+        const bool isCut = sizeHint(option, index).width() > option.rect.width();
+        const QString text = isCut ? index.data().toString().toHtmlEscaped() : QString();
+        QToolTip::showText(event->globalPos(),
+                           isCut ? QStringLiteral("<p style='white-space:pre'>%1</p>").arg(text) : text, view,
+                           option.rect);
+        return true;
+    }
+};
 
 class NativeListControl : public NativeWindow {
 public:
@@ -26,6 +47,7 @@ public:
         widget.setSelectionMode(create.style & LVS_SINGLESEL ? QTreeWidget::SingleSelection
                                                              : QTreeWidget::ExtendedSelection);
         widget.setEditTriggers(QTreeWidget::NoEditTriggers);
+        widget.setItemDelegate(new CellDelegate(&widget));
         if (!(create.style & WS_BORDER || create.dwExStyle & WS_EX_CLIENTEDGE))
             widget.setFrameShape(QFrame::NoFrame);
 

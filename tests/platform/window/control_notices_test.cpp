@@ -2,11 +2,14 @@
 #include <gmock/gmock.h>
 
 #include <QAbstractItemView>
+#include <QApplication>
 #include <QComboBox>
+#include <QHelpEvent>
 #include <QListWidget>
 #include <QScrollBar>
 #include <QTabBar>
 #include <QTest>
+#include <QToolTip>
 #include <QTreeWidget>
 
 #include "platform/window/application.h"
@@ -303,5 +306,28 @@ TEST_P(ControlNotices, KeepToThemselvesWhatTheProgramDoes) {
 
 INSTANTIATE_TEST_SUITE_P(All, ControlNotices, testing::ValuesIn(GetCases()),
                          [](const auto& info) { return info.param.name; });
+
+TEST(ListControl, ACutTextIsShownWholeWhereTheMouseRests) {
+    StartWindowSystem();
+    Parent parent;
+    ASSERT_TRUE(parent.CreateEx(0, "", "", WS_POPUP | WS_VISIBLE, CRect(0, 0, 300, 200), nullptr, 0));
+    CListCtrl list;
+    ASSERT_TRUE(list.Create(WS_CHILD | WS_VISIBLE | LVS_REPORT, CRect(0, 0, 300, 200), &parent, 1));
+    list.InsertColumn(0, "Short", LVCFMT_LEFT, 150);
+    list.InsertColumn(1, "Long", LVCFMT_LEFT, 60);
+    list.InsertItem(0, "Done");
+    list.SetItemText(0, 1, "The file <a> cannot be written");
+
+    auto& table = dynamic_cast<QTreeWidget&>(*NativeWindow::Find(&list)->m_widget);
+    const auto rest = [&](int column) {
+        const QPoint point = table.visualItemRect(table.topLevelItem(0)).topLeft() +
+                             QPoint(table.columnViewportPosition(column) + 5, 5);
+        QHelpEvent event(QEvent::ToolTip, point, table.viewport()->mapToGlobal(point));
+        QApplication::sendEvent(table.viewport(), &event);
+        return QToolTip::text().toStdString();
+    };
+    EXPECT_EQ(rest(0), "");
+    EXPECT_THAT(rest(1), testing::HasSubstr("The file &lt;a&gt; cannot be written"));
+}
 
 }  // namespace
