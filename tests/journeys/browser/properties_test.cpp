@@ -64,6 +64,14 @@ TEST_F(Properties, ARenameNeverReplacesAnotherFile) {
         }
         EXPECT_EQ(CRawImageFile(InFolder("two.qvx")).ReadSourceInfo()->GetDateTime().GetMinute(), 2);
 
+        user.Click(user.Control(window, kNameField));
+        user.Press('A', User::kControl);
+        user.Type("hal");
+        user.Press(VK_ESCAPE);
+        user.WaitUntilIdle();
+        EXPECT_THAT(Listed(), ElementsAre("one", "two"));
+        EXPECT_EQ(&OpenProperties(user, 0), &window);
+
         SetFileReadOnly(Folder() + "one.qvx", true);
         user.Enter(user.Control(window, kNameField), "ünï & v1.2");
         WaitForList(user);

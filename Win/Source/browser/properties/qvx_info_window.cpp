@@ -159,6 +159,12 @@ void CQvxInfoWindow::OnClose() {
     if (closesAll) form->PostMessage(kMessagePropertiesClosed, reinterpret_cast<WPARAM>(m_hWnd));
 }
 
+// Escape doesn't rename the file to a name that was still being typed.
+void CQvxInfoWindow::OnCancel() {
+    ResetName();
+    OnClose();
+}
+
 void CQvxInfoWindow::OnDestroy() {
     m_isActive = false;
     UpdateWindowMenuItem(false);

@@ -63,7 +63,7 @@ public:
     int GetLoadedSetting() const;
 
     bool OnInitDialog() override;
-    void OnCancel() override { OnClose(); }
+    void OnCancel() override;
     bool PreTranslateMessage(MSG* message) override;
 
 protected:
