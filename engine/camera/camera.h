@@ -156,6 +156,8 @@ public:
     // One phase of the start-up for each call. The progress may be null, here and wherever it is a pointer.
     void InitializeBack(const CPlanesLease& planes, CProgress* progress);
     BackStatus PollBackStatus();
+    // The back takes no commands, perhaps only since the last poll.
+    bool IsOccupied();
     // At idle time, too: as the poll, it doesn't wait long for the back.
     std::int32_t CountWaitingPictures();
     BackStatus GetBackStatus() const { return m_nBackStatus; }

@@ -54,6 +54,9 @@ enum class BackStatus : std::int32_t {
     kSettingsTakenOver = 13,
     kBodyChanged = 14,
 };
+constexpr bool IsBusy(BackStatus status) {
+    return status == BackStatus::kWorking || status == BackStatus::kNotIdle;
+}
 
 enum class [[nodiscard]] WhiteResult : std::int16_t{
     kOK = 0,

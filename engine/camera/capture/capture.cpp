@@ -151,8 +151,7 @@ CaptureResult CCamera::RunCapture(CaptureType type, CRawImageFile* destination, 
 CaptureResult CCamera::CheckCapture(CaptureType type, std::int32_t shutterIndex) {
     if (IsLiveVideoOn()) return CaptureResult::kNotPossible;
     if (m_nBackStatus == BackStatus::kSensorTooLarge || !m_pRawProcessor) return CaptureResult::kImpossible;
-    if (m_nBackStatus == BackStatus::kWorking || m_nBackStatus == BackStatus::kNotIdle)
-        return CaptureResult::kBackBusy;
+    if (::IsBusy(m_nBackStatus)) return CaptureResult::kBackBusy;
     if (!CanCapture(type)) return CaptureResult::kNotPossible;
     const bool isManual = GetDarkCorrection() == DarkCorrection::kNone;
     return isManual && NeedsBlackReference(shutterIndex) ? CaptureResult::kBlackReferenceNeeded

@@ -68,6 +68,14 @@ BackStatus CCamera::FollowBackStatus() {
     return report.Has(kBackIdle) ? PollStartedBack(report) : GetWorkingStatus(report);
 }
 
+bool CCamera::IsOccupied() {
+    if (IsBackSimulated() || !GetTransport()) return false;
+    const ScopeExit restore = LimitPatience(*GetTransport());
+    BackStatusReport report;
+    return m_pProtocol->GetStatus(0, report) != BackResult::kOK &&
+           (HasLostPatience() || GetTransport()->WasBusy());
+}
+
 std::int32_t CCamera::CountWaitingPictures() {
     if (!GetTransport()) return 0;
     const ScopeExit restore = LimitPatience(*GetTransport());

@@ -176,11 +176,15 @@ public:
 
     // --- The camera (capture_flow_camera.cpp) ---
 
+    // Before the shown picture is let go: whether Capture could take one now. A refusal is shown to the user.
+    CaptureResult CheckCapture() const;
     // Takes a picture into a new file of the browser's folder, or into the temporary one. Failures are shown
     // to the user.
     CaptureResult Capture(bool temporary);
     // The number of a result's text in the catalogue's group of capture errors; 0 for none.
     static std::int32_t ResultToMessageIndex(CaptureResult result);
+    // In the same group: what the user is told of a capture that failed.
+    static std::int32_t GetFailureIndex(CaptureResult result);
     // For a timer: looks after the background captures, and gives the back what it asks for. A picture that
     // could not be fetched is not announced without end; Capture still fetches it.
     BackStatus PollCameraStatus();

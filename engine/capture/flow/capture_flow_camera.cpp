@@ -70,6 +70,20 @@ CaptureKind CCaptureFlow::GetCaptureKind() const {
     return m_imageData.GetCorrection()->GetApplyUSM() ? CaptureKind::kSharpened : CaptureKind::kNormal;
 }
 
+CaptureResult CCaptureFlow::CheckCapture() const {
+    // A picture that waits in the back has its own rules.
+    if (!m_pCamera || m_pCamera->GetBackStatus() == BackStatus::kImageWaiting) return CaptureResult::kOK;
+    const CaptureType type = m_imageData.GetDescription()->GetCaptureType();
+    const bool isBusy = IsBusy(m_pCamera->GetBackStatus()) || m_pCamera->IsOccupied();
+    const CaptureResult result = isBusy                         ? CaptureResult::kBackBusy
+                                 : !m_pCamera->CanCapture(type) ? CaptureResult::kNotPossible
+                                 : !HasRoomFor(m_pCamera->EstimateCaptureFileSize(type))
+                                     ? CaptureResult::kNoDiskSpace
+                                     : CaptureResult::kOK;
+    if (result != CaptureResult::kOK) ReportFailure(result);
+    return result;
+}
+
 CaptureResult CCaptureFlow::Capture(bool temporary) {
     // The progress keeps the message loop alive, and with it the command that leads here.
     if (m_bShooting) return CaptureResult::kFailed;
@@ -84,13 +98,17 @@ CaptureResult CCaptureFlow::Capture(bool temporary) {
     return result;
 }
 
-void CCaptureFlow::ReportFailure(CaptureResult result) const {
-    // The text of its index is a question for a transfer of many pictures.
+std::int32_t CCaptureFlow::GetFailureIndex(CaptureResult result) {
+    // The text of its own index is a question for a transfer of many pictures.
     constexpr std::int32_t busyText = 15;
-    if (result == CaptureResult::kBackBusy) return gMessageFactory->ShowMessage(kMessCaptureError, busyText);
+    if (result == CaptureResult::kBackBusy) return busyText;
     // The user has to choose another one.
-    if (result == CaptureResult::kBodyRefused) result = CaptureResult::kNoCameraBody;
-    if (const std::int32_t index = ResultToMessageIndex(result))
+    return ResultToMessageIndex(result == CaptureResult::kBodyRefused ? CaptureResult::kNoCameraBody
+                                                                      : result);
+}
+
+void CCaptureFlow::ReportFailure(CaptureResult result) const {
+    if (const std::int32_t index = GetFailureIndex(result))
         return gMessageFactory->ShowMessage(kMessCaptureError, index);
     const std::string title = GetLocalizedString("Capture error:", 34000);
     ShowMessageText((title + " " + std::to_string(static_cast<int>(result))).c_str());

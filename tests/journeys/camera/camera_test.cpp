@@ -667,6 +667,29 @@ TEST_F(CameraJourney, CaptureIsGreyWhileTheBackIsBusyAndWorksAfterwards) {
     });
 }
 
+TEST_F(CameraJourney, ARefusedCaptureLeavesTheShownPictureAsItIs) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        const std::string title = Title(user);
+        Press(user, kMirror);
+        const Chart mirrored = ReadChartInPreview(user, PlaceOnSensor);
+
+        user.ExpectBox("camera is busy");
+        user.Do([&] {
+            // Since the last poll.
+            m_back->Inject({.kind = Fault::Kind::Busy, .count = Fault::kForever});
+            Form().OnCapture();
+            m_back->ClearFaults();
+        });
+        WaitForPicture(user);
+        EXPECT_EQ(Title(user), title);
+        EXPECT_EQ(ReadChartInPreview(user, PlaceOnSensor), mirrored);
+        user.Choose("Edit > Undo");
+        EXPECT_FALSE(GetImageDescription()->GetMirror());
+    });
+}
+
 TEST_F(CameraJourney, TheListProposesABackThatWasSilentAtTheStart) {
     Run([](User& user) { WaitForBack(user); });
     m_beforeStart = [this, connect = m_beforeStart](User& user) {

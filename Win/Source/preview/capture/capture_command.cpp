@@ -37,6 +37,13 @@ void BringMainWindowBack(HWND formerFront) {
         mainWindow->SetForegroundWindow();
 }
 
+// For a remote client, who can do something about a full disk.
+std::int32_t GetErrorCode(CaptureResult result) {
+    if (result == CaptureResult::kOK) return 0;
+    TraceSourceLine(FormatText("Capture ERROR: %d\n", {static_cast<int>(result)}), __FILE__, __LINE__);
+    return result == CaptureResult::kNoDiskSpace ? static_cast<std::int32_t>(result) : kCaptureErrorFailed;
+}
+
 CaptureResult CaptureBesideUser(CCaptureFlow& flow, bool temporary) {
     const CFreeWindows freeWindows;
     const CaptureResult result = flow.Capture(temporary);
@@ -59,6 +66,11 @@ void CPreviewWindow::CaptureImage() {
     if (!CanStartCapture()) return;
     // A back takes no picture while it sends video.
     Companions::CloseLiveVideo();
+    const CaptureResult check = IsCameraMode() ? m_pCaptureFlow->CheckCapture() : CaptureResult::kOK;
+    if (check != CaptureResult::kOK) {
+        m_nLastCaptureError = GetErrorCode(check);
+        return;
+    }
     const HWND front = CWnd::GetForegroundWindow() ? CWnd::GetForegroundWindow()->m_hWnd : nullptr;
 
     if (IsCurrentDeviceHardware(false))
@@ -186,16 +198,12 @@ bool CPreviewWindow::TakePicture() {
     const CaptureResult result = CaptureBesideUser(*m_pCaptureFlow, m_bTemporaryCapture);
     GetImageData()->GetProgress()->End();
     if (IsAppQuitting()) return false;
-    if (result == CaptureResult::kOK) {
-        m_nLastCaptureError = 0;
+    m_nLastCaptureError = GetErrorCode(result);
+    if (result == CaptureResult::kOK)
         TakeOverCapture();
-        return true;
-    }
-    // A remote client can do something about this one.
-    if (result == CaptureResult::kNoDiskSpace) m_nLastCaptureError = static_cast<std::int32_t>(result);
-    TraceSourceLine(FormatText("Capture ERROR: %d\n", {static_cast<int>(result)}), __FILE__, __LINE__);
-    m_pPreview->ClearPictures(true);
-    return false;
+    else
+        m_pPreview->ClearPictures(true);
+    return result == CaptureResult::kOK;
 }
 
 void CPreviewWindow::TakeOverCapture() {
