@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -255,8 +256,9 @@ public:
     // Shows the image's settings in all controls.
     void UpdateFromImageSetting(bool keepDisplayedSize);
     void UpdateSaveAndCaptureButtons();
-    // For the idle handler, too: whatever changes, the button does what CanCapture says.
     void UpdateCaptureButton();
+    // For the idle handler: the controls offer what the device can do now.
+    void FollowDevice();
     void UpdateAutoFocusCheck();
     void UpdateFocusIndicator();
     void UpdateOverlayControls();
@@ -394,6 +396,7 @@ private:
     void OnTypeChanged();
     void OnCustomFrames();
     void RefillTypeCombo();
+    void OfferCaptureTypes();
     void ShowTypeInCombo();
     void FallBackToSupportedCaptureType();
     // For the next captures. A temporary one is a single shot into the temporary file.
@@ -506,6 +509,8 @@ private:
     bool m_bOperationRunning = false;
     bool m_bServiceCommandRunning = false;
     CDeviceWatch m_deviceWatch;
+    // The model that the form's controls were set up for.
+    std::optional<std::int32_t> m_scannerOfControls;
     ScanKind m_nLastScanKind = ScanKind::kNone;
     std::int32_t m_nLastCaptureError = 0;
     // The frame of the last good preview.

@@ -38,7 +38,7 @@ bool CApp::OnIdle(long count) {
     // The work may show a message, whose loop comes here again.
     if (m_nIdleDepth == 1) {
         DoPeriodicWork(*form);
-        form->UpdateCaptureButton();
+        form->FollowDevice();
     }
     if (IsAppQuitting() || !CLiveVideoWindow::StepActiveWindow()) return more;
     m_pMainFrame->RequestIdleIn(kLiveVideoMilliseconds);

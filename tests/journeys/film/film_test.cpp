@@ -240,6 +240,24 @@ TEST_F(FilmJourney, WithoutTheScannerNobodyIsAskedForAFile) {
     });
 }
 
+TEST_F(FilmJourney, AScannerThatWasAwayWhenItWasChosenGetsItsControls) {
+    constexpr UINT autoFocus = 1373;
+    CSimulatedScanner* chosen = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.profile = ScannerProfile::BirchIII});
+        chosen = &devices.Attach<CSimulatedScanner>();
+    });
+    Run([&](User& user) {
+        ChooseDevice(user, "Rolvenfax Birch III", kDeviceModel);
+        ASSERT_FALSE(Form().GetDlgItem(autoFocus)->IsWindowVisible());
+        ChooseDevice(user, "Rolvenfax T50", kDeviceModel, [&] { chosen->Unplug(); });
+        chosen->Plug();
+        Press(user, kCaptureButton);
+        EXPECT_TRUE(View().HasImage());
+        EXPECT_TRUE(Form().GetDlgItem(autoFocus)->IsWindowVisible());
+    });
+}
+
 TEST_F(FilmJourney, AScannerThatIsBusyAtTheStartIsNotTakenForACamera) {
     m_beforeStart = [this, connect = m_beforeStart](User& user) {
         connect(user);

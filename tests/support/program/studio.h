@@ -103,7 +103,9 @@ protected:
     enum DeviceColumn { kDeviceModel, kDeviceName, kDeviceKind };
 
     // The first in the device list with that text: "Film scanner" or "Camera back" in the column of kinds.
-    static void ChooseDevice(User& user, const std::string& text, DeviceColumn column = kDeviceKind) {
+    static void ChooseDevice(
+        User& user, const std::string& text, DeviceColumn column = kDeviceKind,
+        const std::function<void()>& beforeOK = [] {}) {
         // The one that was chosen before may still be read.
         user.WaitUntil([&user] { return user.CanChoose("Maintenance > Devices"); });
         user.Choose("Maintenance > Devices");
@@ -116,6 +118,7 @@ protected:
         ASSERT_TRUE(list.GetItemRect(row, &place));
         user.Click(list, {place.left + 20, place.CenterPoint().y});
         user.SavePicture("device_list");
+        beforeOK();
         user.Click(user.Control(dialog, IDOK));
         WaitForPicture(user);
         // A back only starts when the program is idle next. Its progress and its Import window would come

@@ -1,5 +1,7 @@
 // One form serves film scanners and camera backs; here it is made to fit the one in use.
 
+#include <optional>
+
 #include "Win/Cross/Source/devices/hw_interface_scsi_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
@@ -10,6 +12,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "Win/Source/tools/tool_handler.h"
 #include "engine/capture/devices/device.h"
 #include "engine/devices/scanner/scanner_scsi.h"
@@ -23,6 +26,11 @@ namespace {
 
 const CScannerSCSI* GetScanner(const CDevice* device) {
     return device && !device->IsCamera() ? device->GetScanner() : nullptr;
+}
+
+std::optional<std::int32_t> GetScannerModelOf(const CDevice* device) {
+    const CScannerSCSI* scanner = GetScanner(device);
+    return scanner ? std::optional(scanner->GetModel()) : std::nullopt;
 }
 
 bool HasAutoFocus(const CScannerSCSI* scanner) {
@@ -48,12 +56,6 @@ void OfferImageControls(CFormControls& controls, bool camera) {
                                        : GetLocalizedString("Frame Format", 522));
 }
 
-// The back can then say which types of capture it offers.
-bool IsSettled(BackStatus status) {
-    return status == BackStatus::kReady || status == BackStatus::kImageWaiting ||
-           status == BackStatus::kNotReady || status == BackStatus::kNoBack;
-}
-
 }  // namespace
 
 void CPreviewWindow::SetupControlsForDevice(bool reset) {
@@ -64,6 +66,7 @@ void CPreviewWindow::SetupControlsForDevice(bool reset) {
     const bool camera = reset ? IsCameraMode() : UseCameraSetups();
     if (camera || IsCameraMode()) SetState(kStateKeepCrop, false);
 
+    m_scannerOfControls = GetScannerModelOf(device);
     m_pControls->toolButtons.OfferCommon();
     OfferDeviceControls(*m_pControls, device ? IsCameraMode() : camera, GetScanner(device));
     OfferImageControls(*m_pControls, camera);
@@ -79,17 +82,23 @@ void CPreviewWindow::SetupControlsForDevice(bool reset) {
     Companions::FollowDeviceMode(camera, IsCameraMode());
 
     if (reset) ResetForDevice(camera);
-    if (!camera)
-        SelectFrame(kNoFrame);
-    else if (!m_pControls->typeCombo.ListsCaptureTypes() || !IsCurrentDeviceHardware(true) ||
-             IsSettled(m_deviceWatch.GetStatus()))
-        RefillTypeCombo();
+    camera ? RefillTypeCombo() : SelectFrame(kNoFrame);
     // With a camera the list only tells the frame of a stored scan.
     m_pControls->Enable(kTypeCombo, camera || !IsCameraMode());
     FillResolutionCombo();
     CheckDlgButton(kAutoFocus, GetImageDescription()->GetAutoFocus());
     CheckDlgButton(kAutoFrame, GetApp()->GetPreferences()->GetAutoFrame());
     UpdateSaveAndCaptureButtons();
+}
+
+// What a device can do changes when it becomes busy, goes, comes back, or tells its model at last. No event
+// stands for all of that.
+void CPreviewWindow::FollowDevice() {
+    if (!m_pControls->IsAttached() || IsAppQuitting()) return;
+    if (!CBusyLock::IsBusy() && GetScannerModelOf(GetCurrentDevice()) != m_scannerOfControls)
+        SetupControlsForDevice(false);
+    UpdateCaptureButton();
+    OfferCaptureTypes();
 }
 
 void CPreviewWindow::ResetForDevice(bool camera) {

@@ -169,18 +169,18 @@ void CPreviewWindow::UpdateCalibrationCommandUI(CCmdUI* item) {
 
 // A button that can't be pressed says why.
 void CPreviewWindow::UpdateCaptureButton() {
-    if (!m_pControls->IsAttached() || IsAppQuitting()) return;
     const bool canCapture = CanCapture();
     m_pControls->Enable(kCaptureButton, canCapture);
     if (!IsCameraMode())
         return m_pControls->SetTip(kCaptureButton, GetLocalizedString("Scan a preview", 43119));
     if (canCapture || IsDeviceAtWork())
         return m_pControls->SetTip(kCaptureButton, GetLocalizedString("Trigger capture", 41833));
-    const CaptureResult reason =
-        IsCameraInUse() ? CaptureResult::kNotPossible : CaptureResult::kCameraNotReady;
-    m_pControls->SetTip(
-        kCaptureButton,
-        GetCatalogueText(kMessCaptureError, CCaptureFlow::ResultToMessageIndex(reason)).c_str());
+    const CaptureResult obstacle = !IsCameraInUse() ? CaptureResult::kCameraNotReady
+                                   : IsBusy(GetCurrentCamera()->GetBackStatus())
+                                       ? CaptureResult::kBackBusy
+                                       : CaptureResult::kNotPossible;
+    m_pControls->SetTip(kCaptureButton,
+                        GetCatalogueText(kMessCaptureError, CCaptureFlow::GetFailureIndex(obstacle)).c_str());
 }
 
 void CPreviewWindow::UpdateSaveAndCaptureButtons() {

@@ -131,12 +131,13 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
             "Controller battery is running low - less than 10 minutes use remaining!", 41612));
     }
     if (IsAppQuitting()) return;
-    if (IsChangeAtCamera(status) && status != previous) GetApp()->UpdateToolWindows();
 
-    if (m_deviceWatch.ChangeCameraInUse(IsCameraInUse())) {
+    const bool hasUseChanged = m_deviceWatch.ChangeCameraInUse(IsCameraInUse());
+    if (hasUseChanged) {
         UpdateSaveAndCaptureButtons();
         ReloadSetupList(false);
     }
+    if (hasUseChanged || (IsChangeAtCamera(status) && status != previous)) GetApp()->UpdateToolWindows();
     if (status == previous) return;
     DebugLog(kDebugLogDeviceStatus, "Device changed from:%s->to:%s", GetName(previous), GetName(status));
     UpdateDeviceStatus();

@@ -3,7 +3,6 @@
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/framework/combo_boxes/combo_functions.h"
 #include "Win/Source/preview/form_access.h"
-#include "engine/camera/camera.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/frames/frame_manager.h"
@@ -45,16 +44,12 @@ int FindFrameComboIndex(const CComboBox& combo, FrameId frameId) {
     return -1;
 }
 
-void FillCaptureTypeComboBox(CComboBox& combo, CCamera* camera) {
-    const auto add = [&](const char* text, CaptureType type, int bitmap = -1) {
-        const int item = AddComboString(&combo, text, bitmap);
-        if (camera && !camera->CanCapture(type)) DisableComboItem(item, &combo);
-    };
+void FillCaptureTypeComboBox(CComboBox& combo) {
     ResetComboContent(&combo);
-    add(GetLocalizedString("Preview", 41474), CaptureType::kSingleShot, kPreviewBitmap);
-    add(GetLocalizedString("Single Shot", 41475), CaptureType::kSingleShot);
-    add(GetLocalizedString("Multi Shot", 41476), CaptureType::kFourShot);
-    add(GetLocalizedString("Micro Step", 41477), CaptureType::kSixteenShot);
+    AddComboString(&combo, GetLocalizedString("Preview", 41474), kPreviewBitmap);
+    AddComboString(&combo, GetLocalizedString("Single Shot", 41475));
+    AddComboString(&combo, GetLocalizedString("Multi Shot", 41476));
+    AddComboString(&combo, GetLocalizedString("Micro Step", 41477));
     combo.SetCurSel(-1);
 }
 

@@ -5,7 +5,6 @@
 
 #include <cstdint>
 
-class CCamera;
 class CComboBox;
 enum FrameId : std::int32_t;
 
@@ -15,9 +14,8 @@ void FillFrameComboBox(CComboBox& combo, bool withCustomize);
 // -1 when the combo lacks the frame.
 int FindFrameComboIndex(const CComboBox& combo, FrameId frameId);
 
-// "Preview", then the capture types by their numbers. What a camera cannot do is disabled; null can do all.
-// Nothing is selected afterwards.
-void FillCaptureTypeComboBox(CComboBox& combo, CCamera* camera);
+// "Preview", then the capture types by their numbers. Nothing is selected afterwards.
+void FillCaptureTypeComboBox(CComboBox& combo);
 
 // "Quality", "Speed" and "True resolution"; the item data says whether the scanner offers it.
 void FillQualityComboBox(CComboBox* combo);

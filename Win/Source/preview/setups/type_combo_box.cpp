@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "Win/Source/preview/setups/device_combos.h"
-#include "engine/camera/camera_codes.h"
+#include "engine/camera/camera.h"
 
 namespace {
 
@@ -13,9 +13,14 @@ constexpr int kFirstItem = 0;
 
 }  // namespace
 
-void CTypeComboBox::ListCaptureTypes(CCamera* camera) {
+void CTypeComboBox::ListCaptureTypes() {
     m_listsCaptureTypes = true;
-    FillCaptureTypeComboBox(*this, camera);
+    FillCaptureTypeComboBox(*this);
+}
+
+void CTypeComboBox::OfferCaptureTypes(CCamera* camera) {
+    for (int item = 0; m_listsCaptureTypes && item < GetCount(); ++item)
+        SetItemEnabled(item, !camera || camera->CanCapture(GetCaptureTypeAt(item)));
 }
 
 void CTypeComboBox::ListFrames() {
@@ -29,8 +34,8 @@ void CTypeComboBox::ShowCaptureType(CaptureType type, bool temporary) {
     AcceptChoice();
 }
 
-CaptureType CTypeComboBox::GetCaptureType() const {
-    return static_cast<CaptureType>(std::max(GetCurSel() - 1, 0));
+CaptureType CTypeComboBox::GetCaptureTypeAt(int item) {
+    return static_cast<CaptureType>(std::max(item - 1, 0));
 }
 
 bool CTypeComboBox::IsTemporaryCapture() const {

@@ -12,15 +12,17 @@ enum FrameId : std::int32_t;
 
 class CTypeComboBox : public CFrameComboBox {
 public:
-    // Nothing is selected afterwards. What a camera can't do is disabled; null can do all.
-    void ListCaptureTypes(CCamera* camera);
+    // Nothing is selected afterwards.
+    void ListCaptureTypes();
+    // Disables the capture types that the camera can't take; null can take all.
+    void OfferCaptureTypes(CCamera* camera);
     void ListFrames();
     bool ListsCaptureTypes() const { return m_listsCaptureTypes; }
 
     // --- Among capture types. "Preview", the first, is a single shot into the temporary file. ---
 
     void ShowCaptureType(CaptureType type, bool temporary);
-    CaptureType GetCaptureType() const;
+    CaptureType GetCaptureType() const { return GetCaptureTypeAt(GetCurSel()); }
     bool IsTemporaryCapture() const;
 
     // --- Among frames. "Customize...", the first, is a command. ---
@@ -37,6 +39,8 @@ public:
     void AcceptChoice() { m_nLastTypeSelection = GetCurSel(); }
 
 private:
+    static CaptureType GetCaptureTypeAt(int item);
+
     bool m_listsCaptureTypes = false;
     int m_nLastTypeSelection = -1;
 };

@@ -12,11 +12,22 @@
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_description.h"
 
+namespace {
+
+// The back can then say which types of capture it offers.
+bool IsSettled(BackStatus status) {
+    return status == BackStatus::kReady || status == BackStatus::kImageWaiting ||
+           status == BackStatus::kNotReady || status == BackStatus::kNoBack;
+}
+
+}  // namespace
+
 // --- Filling ---
 
 void CPreviewWindow::RefillTypeCombo() {
     if (UseCameraSetups()) {
-        m_pControls->typeCombo.ListCaptureTypes(IsCurrentDeviceHardware(true) ? GetCurrentCamera() : nullptr);
+        m_pControls->typeCombo.ListCaptureTypes();
+        OfferCaptureTypes();
         FallBackToSupportedCaptureType();
     } else {
         m_pControls->typeCombo.ListFrames();
@@ -25,13 +36,18 @@ void CPreviewWindow::RefillTypeCombo() {
     OnTypeChanged();
 }
 
-// To the single shot, which is kept as the series would have been. A back that is still starting can't say
-// yet what it offers.
+void CPreviewWindow::OfferCaptureTypes() {
+    CCamera* camera = IsCurrentDeviceHardware(true) ? GetCurrentCamera() : nullptr;
+    if (!camera || IsSettled(camera->GetBackStatus())) m_pControls->typeCombo.OfferCaptureTypes(camera);
+}
+
+// To the single shot, which is kept as the series would have been.
 void CPreviewWindow::FallBackToSupportedCaptureType() {
     const CaptureType type = GetImageDescription()->GetCaptureType();
-    if (!IsSeries(type) || !IsCameraInUse() || !IsCameraMode() || GetCurrentCamera()->CanCapture(type))
-        return;
-    GetImageDescription()->SetCaptureType(CaptureType::kSingleShot);
+    if (!IsSeries(type) || !IsCameraInUse() || !IsCameraMode()) return;
+    CCamera& camera = *GetCurrentCamera();
+    if (IsSettled(camera.GetBackStatus()) && !camera.CanCapture(type))
+        GetImageDescription()->SetCaptureType(CaptureType::kSingleShot);
 }
 
 void CPreviewWindow::ShowTypeInCombo() {

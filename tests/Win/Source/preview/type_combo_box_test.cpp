@@ -14,7 +14,7 @@ TEST(TypeComboBox, ShowsAndReadsCaptureTypes) {
     CDialog dialog;
     CTypeComboBox combo;
     ASSERT_TRUE(dialog.Create(60110) && combo.SubclassDlgItem(10, &dialog));
-    combo.ListCaptureTypes(nullptr);
+    combo.ListCaptureTypes();
     const struct {
         CaptureType type;
         bool temporary;
