@@ -371,7 +371,7 @@ private:
         CWnd& dialog = m_user->WaitForWindow("Batch save");
         const std::string name = std::filesystem::path(HostPath(m_capture.GetFullPath())).stem();
         std::filesystem::remove(HostInHome(name + ".tif"));
-        m_user->ExpectFileDialog({InHome("any")});
+        m_user->ExpectFileDialog({InHome("")});
         m_user->Click(m_user->Control(dialog, 1258));
         m_user->WaitUntilIdle();
         m_user->WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
@@ -538,7 +538,8 @@ void RandomPhotographer::TakePictures(User& user, int start) {
 TEST_F(RandomPhotographer, FindsEachPromiseKept) {
     m_devices = GetVariable("LUMIVISTA_SIMULATE", kDevices[GetSeed() % std::size(kDevices)]);
     m_beforeStart = [](User&) { m_clock = new HurriedClock; };
-    for (const int start : {0, 1})
+    // Without what the first start leaves, the second one waits for it in vain.
+    for (int start = 0; start < 2 && !HasFailure(); ++start)
         Run([&](User& user) { TakePictures(user, start); });
 }
 
