@@ -259,6 +259,11 @@ TEST_F(Shell, APictureWhoseChangesCannotBeStoredMayStay) {
         SetFileReadOnly(changed.GetFullPath(), true);
         user.ExpectBox("could not be saved", IDNO);
         EXPECT_FALSE(show(other));
+        // Another of its settings.
+        user.ExpectBox("Do you want to discard them?", IDNO);
+        user.Do([&] { EXPECT_FALSE(Form().ShowImage(changed, 0)); });
+        EXPECT_TRUE(show(changed));
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 31);
         user.ExpectBox("could not be saved", IDNO);
         user.Do([] { AfxGetMainWnd()->SendMessage(WM_COMMAND, ID_APP_EXIT); });
         EXPECT_FALSE(IsAppQuitting());

@@ -29,6 +29,16 @@ namespace {
 // 'Slvn': the file lies inside a camera back.
 constexpr std::uint32_t kBankCreator = 0x536C766E;
 
+// Another of the file's settings takes the place of those that the user has changed, as another image does.
+bool IsShownWith(CPreviewWindow& form, const CFileSpec& file, std::int16_t settingIndex) {
+    const CCaptureFlow& flow = *form.GetCaptureFlow();
+    if (!flow.IsCurrentImage(file)) return false;
+    // With Alt the user wants the stored settings back.
+    if (settingIndex == flow.GetSettingIndex() || IsAltKeyDown()) return true;
+    CRawImageFile* listed = form.GetThumbnailHandler()->FindImage(file);
+    return settingIndex < 0 && (!listed || listed->GetCurrentIndex() == flow.GetSettingIndex());
+}
+
 }  // namespace
 
 void CPreviewWindow::BringMainFrameToFront() {
@@ -72,7 +82,7 @@ bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingInde
         settingIndex = CCaptureFlow::kCurrentSetting;
     }
     m_pCaptureFlow->FollowMovedImage(file);
-    if (!m_pCaptureFlow->IsCurrentImage(file) && !ConfirmLeavingImage()) return false;
+    if (!IsShownWith(*this, file, settingIndex) && !ConfirmLeavingImage()) return false;
     const CWaitCursor wait;
     BringMainFrameToFront();
     if (!SwitchToFile(file, settingIndex, applySetting)) {
