@@ -8,6 +8,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "engine/camera/protocol/back_codes.h"
@@ -385,6 +386,9 @@ TEST_F(CameraJourney, CtrlWithAnArrowShowsAnotherPictureFromAnyWindow) {
             return Title(user);
         };
         EXPECT_THAT(press(VK_LEFT), HasSubstr(" 002.qvx"));
+        EXPECT_THAT(press(VK_LEFT), HasSubstr(" 001.qvx"));
+        EXPECT_THAT(press(VK_RIGHT), HasSubstr(" 002.qvx"));
+        user.Click(user.Control(Form(), FormItem::kWidth));
         EXPECT_THAT(press(VK_LEFT), HasSubstr(" 001.qvx"));
         EXPECT_THAT(press(VK_RIGHT), HasSubstr(" 002.qvx"));
 

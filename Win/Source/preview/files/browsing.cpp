@@ -11,6 +11,7 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/dialogs/recycle_files_dialog.h"
 #include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -43,6 +44,8 @@ std::optional<std::int32_t> GetStep(UINT key) {
 
 bool CPreviewWindow::StepImage(std::int32_t index, UINT key) {
     if (IsAppQuitting() || !m_pCaptureFlow) return false;
+    // A size that is still being typed is meant for the picture that is left.
+    m_pControls->outputSize.CommitPendingEdit();
     if (index == -1) {
         const std::optional<std::int32_t> step = GetStep(key);
         if (!step) return false;

@@ -16,6 +16,9 @@ public:
 protected:
     bool OnCtrlUp() override { return Step(m_getStep()); }
     bool OnCtrlDown() override { return Step(-m_getStep()); }
+    // A number has no words to move by, so these show another picture, as elsewhere.
+    bool OnCtrlLeft() override { return false; }
+    bool OnCtrlRight() override { return false; }
 
 private:
     bool Step(float by);
