@@ -417,6 +417,9 @@ private:
     void ReportFailure(CaptureResult result) const;
     void ShowCaptureWarning() const;
     NeutralizeResult Redevelop(const CPlanesLease& planes, CRawImageFile& file);
+    // Gives the disk back what the processed picture took. A file that can't be compacted is whole all the
+    // same. The caller holds the raw file lock, and no job reads the file.
+    static void CompactUnprocessed(CRawImageFile& file);
     RawPreview DevelopPreview(const CPlanesLease& planes, CRawImageFile& file);
     void ServeBack(BackStatus status);
     void TakeBlackReference();

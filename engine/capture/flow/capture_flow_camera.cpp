@@ -429,7 +429,9 @@ NeutralizeResult CCaptureFlow::Redevelop(const CPlanesLease& planes, CRawImageFi
     m_bLoadedProcessed = false;
     m_bCurrentUnprocessed = true;
     file.InvalidateThumbnail();
-    return WritePreviews(file) ? NeutralizeResult::kOK : NeutralizeResult::kFailed;
+    if (!WritePreviews(file)) return NeutralizeResult::kFailed;
+    CompactUnprocessed(file);
+    return NeutralizeResult::kOK;
 }
 
 // The planes may hold live video or another capture by now.
@@ -482,6 +484,7 @@ NeutralizeResult CCaptureFlow::ApplyNeutralGainsToFile(CRawImageFile& file, cons
         return developed == CaptureResult::kOK ? NeutralizeResult::kFailed : ToNeutralizeResult(developed);
     });
     if (result != NeutralizeResult::kOK) return result;
+    CompactUnprocessed(file);
     file.InvalidateThumbnail();
     progress.SetFraction(1);
     return result;

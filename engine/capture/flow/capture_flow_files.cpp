@@ -209,13 +209,17 @@ bool CCaptureFlow::UnprocessFile(CRawImageFile& file, const std::function<bool()
         return (!alsoChange || alsoChange()) && file.Unprocess() == RawFileStatus::kOK;
     };
     if (file.ChangeAtOnce(change) != RawFileStatus::kOK) return false;
+    CompactUnprocessed(file);
+    return true;
+}
+
+void CCaptureFlow::CompactUnprocessed(CRawImageFile& file) {
     try {
         (void)file.CompactFile();
     } catch (const std::exception& failure) {
         DebugLog(kDebugLogAlways, "%s keeps its size: %s", file.GetFileSpec().GetName().c_str(),
                  failure.what());
     }
-    return true;
 }
 
 // --- Deleting ---

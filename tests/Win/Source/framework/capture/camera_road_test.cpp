@@ -223,6 +223,28 @@ TEST_F(CameraRoadTest, ProcessingFillsTheFileOrLeavesItAsItWas) {
     EXPECT_NEAR(flow->GetLargeCopy()[3 * (3072 * 1000 + 1500) + 1] / 4, GetPreviewCentre().m_green, 300);
 }
 
+TEST_F(CameraRoadTest, OtherGainsGiveBackTheRoomOfTheProcessedPicture) {
+    const CFileSpec file = TakeFourShots();
+    const auto getSize = [&] { return std::filesystem::file_size(folder.Host(file.GetName())); };
+    const std::uintmax_t unprocessedSize = getSize();
+    constexpr std::uintmax_t previewBytes = 3 * 768 * 512 * 2;
+    CProgress progress;
+    for (const bool isPicked : {true, false}) {
+        ASSERT_EQ(flow->ProcessFileNow(progress, file), ProcessResult::kOK);
+        ASSERT_EQ(flow->ProcessPending(), PendingStatus::kImageReady);
+        ASSERT_GT(getSize(), unprocessedSize + 30000000);
+        NeutralGains gains{1.5f, 1, 1};
+        NeutralGains previous{};
+        ASSERT_EQ(isPicked ? flow->SetCameraGain(gains, previous, false, -1, -1)
+                           : flow->ApplyNeutralGainsToFile(*browser.FindImage(file), {1, 1, 1.5f}, progress),
+                  NeutralizeResult::kOK);
+        EXPECT_TRUE(CRawImageFile(file).IsUnprocessedCapture());
+        EXPECT_LT(getSize(), unprocessedSize + previewBytes) << isPicked;
+        browser.RefreshFile(file, false, true);
+        flow->ReloadCurrentImage();
+    }
+}
+
 TEST_F(CameraRoadTest, ACaptureThatCannotBeLoadedDoesNotGetThePixelsOfAnother) {
     const CFileSpec first = TakeFourShots();
     // The camera refuses to load while it takes a shot.
