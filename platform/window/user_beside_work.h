@@ -13,6 +13,9 @@ void ServeWindow(const CWnd* window, UINT first = 0, UINT last = 0);
 // How often the user has clicked a window that takes no input.
 int CountRefusedClicks();
 
+// A menu, or the list of a combo box.
+bool IsPopupOpen();
+
 struct UserPress {
     // As GetTickCount64 counts.
     std::uint64_t time;

@@ -70,6 +70,10 @@ CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
     }
 }
 
+CFileSpec MakeNewFileSpec(const CFileSpec& folder, const std::string& base) {
+    return MakeNewFileSpec(folder, base, ListEntries(JoinFolder(folder.GetFullPath())));
+}
+
 CFileSpec MakeNextJobFolder(const CFileSpec& parent, std::string base) {
     const CString parentPath = JoinFolder(parent.GetFullPath());
     if (parentPath.IsEmpty()) return {};

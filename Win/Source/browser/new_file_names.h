@@ -12,6 +12,9 @@
 CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
                           std::span<const std::string> listedNames);
 
+// The same for a folder that the browser doesn't show.
+CFileSpec MakeNewFileSpec(const CFileSpec& folder, const std::string& base);
+
 // Makes the next job folder inside `parent`, and returns it.
 CFileSpec MakeNextJobFolder(const CFileSpec& parent, std::string base);
 

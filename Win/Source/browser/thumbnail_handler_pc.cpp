@@ -124,6 +124,7 @@ bool CThumbnailHandlerPC::RenameFile(const CFileSpec& file, const std::string& n
 }
 
 CFileSpec CThumbnailHandlerPC::GetNewImageFileSpec() {
+    if (m_destination) return MakeNewFileSpec(m_destination->folder, m_destination->name);
     if (m_pView) return m_pView->MakeNewFileSpec();
     std::vector<std::string> names;
     for (std::int32_t index = 0; index < GetImageCount(); ++index)
@@ -132,7 +133,8 @@ CFileSpec CThumbnailHandlerPC::GetNewImageFileSpec() {
 }
 
 std::int64_t CThumbnailHandlerPC::GetFreeSpaceKB() {
-    const CString folder = JoinFolder(GetCurrentFolder().GetFullPath());
+    const CFileSpec& destination = m_destination ? m_destination->folder : GetCurrentFolder();
+    const CString folder = JoinFolder(destination.GetFullPath());
     std::uint64_t bytes = 0;
     return !folder.IsEmpty() && GetVolumeFreeSpace(folder, bytes) ? static_cast<std::int64_t>(bytes >> 10)
                                                                   : 0;

@@ -5,6 +5,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "engine/capture/browser/thumbnail_handler.h"
@@ -49,6 +50,12 @@ public:
     bool RenameFile(const CFileSpec& file, const std::string& newName) override;
     CFileSpec GetNewImageFileSpec() override;
     std::int64_t GetFreeSpaceKB() override;
+    struct Destination {
+        CFileSpec folder;
+        std::string name;
+    };
+    // For new captures, in place of the shown folder and of the name in its window.
+    void SetDestination(std::optional<Destination> destination) { m_destination = std::move(destination); }
     // The files that went leave the model. False when one has stayed; files that are gone already don't
     // count.
     bool DeleteFilesToRecycleBin(std::span<CRawImageFile* const> images);
@@ -137,6 +144,7 @@ private:
     CThumbnailHandlerPC* GetFolderHandler() const;
 
     CIconViewer* m_pView = nullptr;
+    std::optional<Destination> m_destination;
     CWnd* m_pDialogParent = nullptr;
     bool m_bBankWindow = false;
     // Where images were last saved to; remembered between runs.

@@ -208,8 +208,9 @@ public:
     void KeepProfileOfOpenedTiff();
     // Shows the small picture that the file holds.
     bool DisplayImageFile(const CFileSpec& file);
-    // Shows the browser's image at the index, or for -1 the neighbour in the direction of the arrow key.
-    bool StepImage(std::int32_t index, UINT key);
+    // Shows the browser's image at the index, or for -1 the neighbour in the direction of the arrow key; with
+    // the settings of the shown one, if wanted, in place of its own.
+    bool StepImage(std::int32_t index, UINT key, bool carrySettingsOver);
     void DeleteSelectedImages();
     // Without a file: the browser's work list.
     void RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin);

@@ -6,11 +6,11 @@
 #include <optional>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
-#include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
-#include "Win/Source/shell/app.h"
+#include "common/scope_exit.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_description.h"
 #include "platform/base/file_system.h"
@@ -99,22 +99,10 @@ RemoteResult CheckDestination(const Setup& setup) {
     return {};
 }
 
-void SetDestination(const CString& folder, const CString& name) {
-    CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
-    if (!viewer) return;
-    GetApp()->GetBrowserWindow()->SwitchToFolder(folder, false);
-    if (viewer->GetNewImageName() != name) viewer->SetNewImageName(name);
-}
-
 // Brings back what the person at the computer has chosen.
 class CUsersSetup {
 public:
-    explicit CUsersSetup(CPreviewWindow& form) : m_form(form) {
-        if (const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer()) {
-            m_folder = viewer->GetLocation().GetFullPath();
-            m_name = viewer->GetNewImageName();
-        }
-    }
+    explicit CUsersSetup(CPreviewWindow& form) : m_form(form) {}
     ~CUsersSetup() {
         if (IsAppQuitting() || !m_form.IsCameraMode()) return;
         std::string ignored;
@@ -122,20 +110,14 @@ public:
         m_form.SetRemoteShutterSpeed(m_description.GetExposure(), ignored);
         m_form.SetRemoteAperture(m_description.GetAperture(), ignored);
         m_form.SetRemoteISO(m_description.GetISO(), ignored);
-        SetDestination(m_folder, m_name);
     }
     CUsersSetup(const CUsersSetup&) = delete;
     CUsersSetup& operator=(const CUsersSetup&) = delete;
-
-    const CString& GetFolder() const { return m_folder; }
-    const CString& GetName() const { return m_name; }
 
 private:
     CPreviewWindow& m_form;
     const RemoteCaptureType m_type = m_form.GetRemoteCaptureType();
     const CImageDescription m_description = *GetImageDescription();
-    CString m_folder;
-    CString m_name;
 };
 
 }  // namespace
@@ -181,8 +163,16 @@ RemoteResult CClientSetup::Shoot(CPreviewWindow& form, RemoteCaptureType type, c
     if (result.error == eErrorOK) result = CheckDestination(wishes);
     if (result.error != eErrorOK) return result;
     m_wishes = wishes;
-    SetDestination(IsGiven(wishes.m_sImagePath) ? CString(FindFolder(wishes.m_sImagePath).GetFullPath())
-                                                : users.GetFolder(),
-                   IsGiven(wishes.m_sImageName) ? CString(wishes.m_sImageName) : users.GetName());
+    // Thumbnails go on showing what the person at the computer looks at.
+    CThumbnailHandlerPC* const handler = form.GetThumbnailHandler();
+    const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
+    if (handler && viewer) {
+        handler->SetDestination(
+            {{IsGiven(wishes.m_sImagePath) ? FindFolder(wishes.m_sImagePath) : viewer->GetLocation(),
+              IsGiven(wishes.m_sImageName) ? wishes.m_sImageName : viewer->GetNewImageName().String()}});
+    }
+    const ScopeExit reset([handler] {
+        if (handler) handler->SetDestination({});
+    });
     return shoot();
 }

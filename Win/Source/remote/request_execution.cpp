@@ -15,6 +15,7 @@
 #include "platform/window/application.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/message_box.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -149,7 +150,7 @@ bool IsRemoteBusy() {
     if (!form || !form->GetCaptureFlow()) return true;
     return IsRemoteRequestRunning() || CBusyLock::IsBusy() || IsModalDialogOpen() ||
            !form->IsWindowEnabled() || !AfxGetMainWnd()->IsWindowEnabled() || CWnd::GetCapture() ||
-           IsPrimaryButtonDown();
+           IsPrimaryButtonDown() || IsPopupOpen();
 }
 
 bool IsCaptureButtonDisabled() {

@@ -536,6 +536,10 @@ int CountRefusedClicks() {
     return s_refusedClicks;
 }
 
+bool IsPopupOpen() {
+    return QApplication::activePopupWidget() != nullptr;
+}
+
 std::optional<UserPress> GetLastPress() {
     return s_lastPress;
 }

@@ -336,6 +336,25 @@ TEST_F(RemoteJourney, ARequestWaitsForADialogAndAFailedShotOpensNoBox) {
     });
 }
 
+TEST_F(RemoteJourney, AShotIntoAnotherFolderLeavesTheUsersListAndWindows) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        user.Click(user.Control(Form(), kCaptureButton));
+        user.WaitUntilIdle();
+        user.Choose("File > Properties");
+        const CWnd& properties = user.WaitForWindow("Properties - Image 001");
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
+        EXPECT_TRUE(properties.IsWindowVisible());
+
+        user.Choose("File > Delete");
+        CWnd& question = user.WaitForWindow("Recycle");
+        user.Click(user.Control(question, IDOK));
+        user.WaitUntilIdle();
+        EXPECT_THAT(ListShoot(), testing::IsEmpty());
+    });
+}
+
 TEST_F(RemoteJourney, AShotIntoAFolderThatTakesNoFileFails) {
     Run([&](User& user) {
         StartServer(user);

@@ -4,6 +4,7 @@
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Source/browser/bank/load_solvane_images.h"
 #include "Win/Source/browser/watch/scratchpad_directory_watch.h"
+#include "Win/Source/preview/controls/form_items.h"
 #include "platform/window/kits/x_list_ctrl.h"
 #include "simulators/back/bank_back.h"
 #include "tests/journeys/viewer/viewer_journey.h"
@@ -297,6 +298,26 @@ TEST_F(FilesJourney, TheMainMenusDeleteTakesOnlyThePictureThatWasShown) {
         user.Click(user.Control(question, IDOK));
         user.WaitUntilIdle();
         EXPECT_THAT(OnDisk(), ElementsAre("A", "a"));
+    });
+}
+
+// While paging, Shift takes the settings along.
+TEST_F(FilesJourney, AfterADeleteWithShiftTheNextPictureKeepsItsOwnSettings) {
+    Run([&](User& user) {
+        Open(user, {"a", "b"});
+        user.DoubleClick(Icons(), Middle(1));
+        WaitForPicture(user);
+        user.Click(user.Control(Form(), FormItem::kRotateRight));
+        const auto rotation = GetImageDescription()->GetRotation();
+        user.DoubleClick(Icons(), Middle(0));
+        WaitForPicture(user);
+        // Shift stays down until the next key or click.
+        user.Click(user.Control(Form(), FormItem::kZoomLabel), User::kMiddle, User::kShift);
+        user.Choose("File > Delete");
+        WaitForPicture(user);
+        EXPECT_THAT(OnDisk(), ElementsAre("b"));
+        EXPECT_NE(rotation, 0);
+        EXPECT_EQ(GetImageDescription()->GetRotation(), rotation);
     });
 }
 

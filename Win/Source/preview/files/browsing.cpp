@@ -42,7 +42,7 @@ std::optional<std::int32_t> GetStep(UINT key) {
 
 }  // namespace
 
-bool CPreviewWindow::StepImage(std::int32_t index, UINT key) {
+bool CPreviewWindow::StepImage(std::int32_t index, UINT key, bool carrySettingsOver) {
     if (IsAppQuitting() || !m_pCaptureFlow) return false;
     // A size that is still being typed is meant for the picture that is left.
     m_pControls->outputSize.CommitPendingEdit();
@@ -62,7 +62,6 @@ bool CPreviewWindow::StepImage(std::int32_t index, UINT key) {
     if (!ConfirmLeavingImage()) return false;
 
     const CWaitCursor wait;
-    const bool carrySettingsOver = IsShiftKeyDown();
     ForgetShownImage();
     ShowImage(file, CCaptureFlow::kCurrentSetting, !carrySettingsOver);
     SetMainStatusText(41937);
@@ -101,8 +100,9 @@ void CPreviewWindow::ForgetShownImage() {
 }
 
 void CPreviewWindow::DeleteSelectedImages() {
-    if (!m_pCaptureFlow || FindCurrentImage() == CThumbnailHandler::kNoImage) return;
-    const std::int32_t position = FindCurrentImage();
+    if (!m_pCaptureFlow || !m_pCaptureFlow->IsCurrentImageReal()) return;
+    // A picture from another folder isn't listed.
+    const std::int32_t position = std::max(FindCurrentImage(), 0);
     const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
     std::vector<CString> paths{file.GetFullPath()};
     const std::optional<FileInformation> before = FindExactFile(paths.front());

@@ -45,10 +45,18 @@ CSlideShow::CSlideShow(CPreviewWindow& form) : m_form(form) {}
 CSlideShow::~CSlideShow() = default;
 
 // Loading an image keeps the message loop alive; clicks and ticks that come meanwhile are dropped.
-bool CSlideShow::Step(UINT key, std::int32_t index) {
+bool CSlideShow::Show(std::int32_t index, UINT key, bool carrySettingsOver) {
     if (m_isStepping) return false;
     const ScopedValue stepping(m_isStepping, true);
-    return m_form.StepImage(index, key);
+    return m_form.StepImage(index, key, carrySettingsOver);
+}
+
+bool CSlideShow::Step(UINT key) {
+    return Show(-1, key, IsShiftKeyDown());
+}
+
+bool CSlideShow::ShowImageAt(std::int32_t index) {
+    return Show(index, 0, false);
 }
 
 bool CSlideShow::AskStartSlideShow(bool backwards) {
@@ -103,7 +111,7 @@ void CSlideShow::ExitSlideShow() {
 void CSlideShow::Play() {
     Pause();
     m_isPlaying = true;
-    Step(m_backwards ? VK_LEFT : VK_RIGHT);
+    Show(-1, m_backwards ? VK_LEFT : VK_RIGHT, false);
     // The user may have paused or ended the show during the step.
     if (m_isPlaying) Resume();
 }
@@ -141,7 +149,7 @@ void CPreviewWindow::OnNextImage() {
 }
 
 void CPreviewWindow::ShowImageAt(std::int32_t index) {
-    m_pControls->slideShow.Step(VK_LEFT, index);
+    m_pControls->slideShow.ShowImageAt(index);
 }
 
 bool CPreviewWindow::IsFullScreen() const {

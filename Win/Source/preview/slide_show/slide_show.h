@@ -15,8 +15,9 @@ public:
     explicit CSlideShow(CPreviewWindow& form);
     ~CSlideShow();
 
-    // One image in the direction of the arrow key, or the one at the index. False when none was shown.
-    bool Step(UINT key, std::int32_t index = -1);
+    // The user's wish for the next image in the direction of the arrow key. False when none was shown.
+    bool Step(UINT key);
+    bool ShowImageAt(std::int32_t index);
 
     // False, and no question, while a show runs.
     bool AskStartSlideShow(bool backwards);
@@ -34,6 +35,7 @@ public:
     bool OnTimer(std::uintptr_t id);
 
 private:
+    bool Show(std::int32_t index, UINT key, bool carrySettingsOver);
     void EnterSlideShow();
 
     CPreviewWindow& m_form;
