@@ -274,7 +274,7 @@ TEST_F(Shell, APictureWhoseChangesCannotBeStoredMayStay) {
         CThumbnailHandlerPC& folder = *Form().GetThumbnailHandler();
         user.Do([&] { folder.ShowFolder(MakeFileSpec(InHome(""))); });
         user.WaitUntil([&] { return folder.FindImage(changed) && folder.FindImage(other); });
-        user.Do([] { EXPECT_TRUE(Form().StepImage(-1, VK_RIGHT)); });
+        user.Do([] { EXPECT_TRUE(Form().StepImage(-1, VK_RIGHT, false)); });
         WaitForPicture(user);
         EXPECT_TRUE(Flow().IsCurrentImage(other));
         EXPECT_TRUE(show(changed));
