@@ -56,7 +56,7 @@ void CCamera::SetShutterIndex(std::int32_t index) {
 void CCamera::SetAperture(std::int32_t index) {
     if (IsLiveVideoOn()) {
         m_nLiveAperture = index;
-        m_liveVideo->ChangeAperture(index);
+        m_liveVideo->Restart();
     } else {
         m_nApertureIndex = index;
         (void)m_pProtocol->SetAperture(index, false);

@@ -31,10 +31,12 @@ public:
     bool SwitchOn();
     void SwitchOff();
     void StopLiveTransfer();
-    // The body takes a new aperture only while the picture stands still.
-    void ChangeAperture(std::int32_t index);
+    // The body takes a new aperture only then, while the picture stands still.
+    void Restart();
     LiveFrame ReadFrame(const CPlanesLease& planes, bool detail, std::uint8_t* output, std::int32_t stride,
                         std::string* rateText);
+    // Several frames in a row could not be read.
+    bool KeepsFailing() const { return m_failedFrames >= 3; }
 
     // --- Pointing at the picture, and its levels ---
 
@@ -65,6 +67,7 @@ private:
     // Empty when two frames don't fit into the plane.
     std::span<std::uint8_t> GetFrameMemory(bool secondHalf) const;
     void ReadNextChunk();
+    void AbandonFrame();
     LiveFrame FinishFrame(std::uint8_t* output, std::int32_t stride, std::string* rateText);
     void ConvertFrame(std::span<std::uint8_t> frame, std::uint8_t* output, std::int32_t stride);
     void MeasureRate(std::string* rateText);
@@ -82,6 +85,7 @@ private:
     Transfer m_transfer = Transfer::kNone;
     bool m_fillsSecondHalf = false;
     std::size_t m_bytesRequested = 0;
+    int m_failedFrames = 0;
     bool m_skipNextFrame = false;
     std::optional<std::uint32_t> m_nLastFrameTicks;
 };

@@ -43,11 +43,11 @@ void CBackLiveVideo::StopLiveTransfer() {
     (void)GetBack().CloseTransfer();
 }
 
-void CBackLiveVideo::ChangeAperture(std::int32_t index) {
+void CBackLiveVideo::Restart() {
     StopLiveTransfer();
     (void)GetBack().StartLiveVideo(false);
     GetBack().Wait(300);
-    (void)GetBack().SetAperture(index, true);
+    (void)GetBack().SetAperture(m_camera.GetLiveAperture(), true);
     m_isOn = GetBack().StartLiveVideo(true) == BackResult::kOK;
 }
 
@@ -75,8 +75,7 @@ LiveFrame CBackLiveVideo::ReadFrame(const CPlanesLease& planes, bool detail, std
     } else if (GetBack().IsBusy()) {
         return LiveFrame::kNothingNew;
     } else if (GetBack().Finish(BackResult::kRunning, kChunkTimeOut) != BackResult::kOK) {
-        // A frame with a hole is not shown.
-        StopLiveTransfer();
+        AbandonFrame();
         return LiveFrame::kNothingNew;
     }
     if (m_bytesRequested >= frameSize) return FinishFrame(output, stride, rateText);
@@ -92,12 +91,20 @@ void CBackLiveVideo::ReadNextChunk() {
         GetBack().ReadImageData(chunk, {.first = m_bytesRequested == 0, .async = true}, length);
     m_bytesRequested += chunk.size();
     m_transfer = IsAccepted(result) && !chunk.empty() ? Transfer::kReading : Transfer::kNone;
+    if (!IsAccepted(result)) AbandonFrame();
+}
+
+// A frame with a hole is not shown, and a bank back announces no other one until it has been read.
+void CBackLiveVideo::AbandonFrame() {
+    ++m_failedFrames;
+    Restart();
 }
 
 LiveFrame CBackLiveVideo::FinishFrame(std::uint8_t* output, std::int32_t stride, std::string* rateText) {
     const std::span<std::uint8_t> frame = GetFrameMemory(m_fillsSecondHalf);
     m_fillsSecondHalf = !m_fillsSecondHalf;
     m_transfer = Transfer::kNone;
+    m_failedFrames = 0;
     const bool isClosed = GetBack().CloseTransfer() == BackResult::kOK;
     const bool skip = std::exchange(m_skipNextFrame, false);
     if (output && !skip) ConvertFrame(frame, output, stride);

@@ -535,6 +535,25 @@ TEST_F(LiveJourney, EndsWithAMessageWhenTheBackIsUnplugged) {
     });
 }
 
+TEST_F(LiveJourney, EndsWithOneMessageWhenNoFrameCanBeReadAnyMore) {
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        const CWnd& window = StartLive(user);
+        std::vector<std::string> told;
+        const MessageBoxAnswers answers([&](const MessageBoxRequest& request) {
+            told.push_back(request.text.String());
+            return IDOK;
+        });
+        constexpr std::uint8_t readMemory = 0x28;
+        m_back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readMemory});
+        user.WaitUntil([&] { return !window.IsWindowVisible(); });
+        user.WaitUntilIdle();
+        EXPECT_THAT(told, testing::ElementsAre("The camera sends no live video at the moment."));
+        m_back->ClearFaults();
+        StartLive(user);
+    });
+}
+
 TEST_F(LiveJourney, OnASmallScreenTheWholePictureIsSeen) {
     m_screenSize = {1280, 500};
     ConnectBack<CSimulatedBankBack>();

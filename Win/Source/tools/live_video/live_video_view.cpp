@@ -25,6 +25,15 @@ constexpr int kCursorPick = 321;
 constexpr COLORREF kNoPicture = RGB(100, 100, 100);
 constexpr std::uint32_t kFrameTimeOut = 3000;
 
+CCamera* GetConnectedCamera() {
+    CCamera* camera = GetLiveCamera();
+    return camera && camera->GetProtocol()->IsConnected() ? camera : nullptr;
+}
+
+const char* GetNoVideoText() {
+    return GetLocalizedString("The camera sends no live video at the moment.", 64609);
+}
+
 }  // namespace
 
 CCamera* GetLiveCamera() {
@@ -86,9 +95,9 @@ void CLiveVideoView::CentreOn(CPoint sensor) {
 }
 
 bool CLiveVideoView::FetchFrame() {
-    CCamera* camera = GetLiveCamera();
+    CCamera* camera = GetConnectedCamera();
     if (!s_lastFrame) s_lastFrame = GetTickCount();
-    if (!camera || !camera->GetProtocol()->IsConnected()) return false;
+    if (!camera) return false;
     // The frames arrive in the raw plane. A development that ends for them is taken up again afterwards.
     const CPlanesLease planes(*camera);
     // A device search ends the video.
@@ -109,18 +118,18 @@ bool CLiveVideoView::FetchFrame() {
     return true;
 }
 
-bool CLiveVideoView::HasLostBack() {
-    if (!GetLiveCamera() || !s_lastFrame || GetTickCount() - *s_lastFrame <= kFrameTimeOut) return false;
-    const CCameraBackProtocol& back = *GetLiveCamera()->GetProtocol();
-    return !back.IsConnected() || back.GetLastTransportStatus() == ScsiStatus::Failed;
+const char* CLiveVideoView::GetFailure() {
+    if (!GetLiveCamera() || !s_lastFrame || GetTickCount() - *s_lastFrame <= kFrameTimeOut) return nullptr;
+    CCamera* camera = GetConnectedCamera();
+    if (!camera || camera->GetProtocol()->GetLastTransportStatus() == ScsiStatus::Failed)
+        return GetLocalizedString("The camera is no longer available! ", 41821);
+    return camera->GetLiveVideo().KeepsFailing() ? GetNoVideoText() : nullptr;
 }
 
 bool CLiveVideoView::WaitForFrame() {
     const std::uint32_t start = GetTickCount();
     while (!FetchFrame()) {
-        const CCamera* camera = GetLiveCamera();
-        if (!camera || !camera->GetProtocol()->IsConnected() || GetTickCount() - start > kFrameTimeOut)
-            return false;
+        if (!GetConnectedCamera() || GetTickCount() - start > kFrameTimeOut) return false;
         Sleep(1);
     }
     return true;
@@ -194,8 +203,8 @@ void CLiveVideoView::OnLButtonDown(UINT flags, CPoint point) {
 void CLiveVideoView::ClickOverview(CPoint picture, bool picks) {
     // The back's last frame may be one of the detail.
     if (!WaitForFrame()) {
-        // The end of the video tells of a back that has gone.
-        if (!HasLostBack()) ShowMessageBox(GetLocalizedString("The camera is no longer available! ", 41821));
+        // The end of the video tells why it cannot go on.
+        if (GetConnectedCamera() && !GetFailure()) ShowMessageBox(GetNoVideoText());
     } else if (picks) {
         const CPoint point = ToSensorOrientation(picture);
         GetLiveCamera()->GetLiveVideo().SetLiveNeutralPoint(point.x, point.y);

@@ -45,8 +45,8 @@ public:
     void CentreOn(CPoint sensor);
     // Moves one block of a frame, after starting the overview if need be. True when a whole frame is shown.
     bool FetchFrame();
-    // No frame has come for some seconds, since the back has gone.
-    static bool HasLostBack();
+    // Why the video cannot go on, once no frame has come for some seconds; null while it can.
+    static const char* GetFailure();
     // Stops the back, if this view has started it, and forgets the picture.
     void Close();
     // As the camera will deliver it.

@@ -148,9 +148,9 @@ bool CLiveVideoWindow::StepActiveWindow() {
     } else {
         return false;
     }
-    if (CLiveVideoView::HasLostBack()) {
+    if (const char* failure = CLiveVideoView::GetFailure()) {
         overview->SendMessage(WM_CLOSE);
-        ShowMessageBox(GetLocalizedString("The camera is no longer available! ", 41821));
+        ShowMessageBox(failure);
     }
     return true;
 }

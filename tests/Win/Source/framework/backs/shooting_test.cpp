@@ -146,6 +146,20 @@ TEST_P(ShootingWithControls, ANeutralPointOfTheLivePictureIsThatOfItsDetailToo) 
     EXPECT_LT(getColourfulness(WatchChart()), 35);
 }
 
+// The fault strikes each of the commands that a frame takes, the reads among them.
+TEST_P(ShootingWithControls, LiveVideoGoesOnAfterAFailedCommand) {
+    Attach(GetParam());
+    ASSERT_TRUE(Connect());
+    Watch({.binning = 15, .rows = 1, .columns = 1});
+    for (std::size_t command = 0; command < 16 && !HasFailure(); ++command) {
+        SCOPED_TRACE(command);
+        back->Inject({.kind = Fault::Kind::SenseError, .after = command});
+        WatchOn(false);
+        EXPECT_TRUE(back->HasFaultStruck());
+    }
+    EXPECT_EQ(back->GetMalformedCommands().size(), 0u);
+}
+
 TEST_P(ShootingWithControls, TheCalibrationIsFetchedOnlyOnce) {
     Attach(GetParam(), {.firmware = GetParam() == Family::Old ? 6100u : 0});
     const auto countBytes = [&] {
