@@ -1,8 +1,11 @@
 // Stored captures: opening and deleting them, their settings and texts, and what is taken out of them.
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <span>
 #include <utility>
+#include <vector>
 
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/model_codes.h"
@@ -20,6 +23,8 @@
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/foundation/threads/mutex.h"
+#include "engine/imagemodel/color_services.h"
+#include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
@@ -46,6 +51,23 @@ std::string Format(const char* format, Values... values) {
 const char* GetColorModelName(std::int32_t backClass) {
     if (backClass == 1 || backClass == 2) return CCamera::GetBackModelName(kModelSkarnvold6190);
     return backClass == 3 ? CCamera::GetBackModelName(kModelSkarnvold8150) : "Solvane";
+}
+
+// The stored preview has colours in every mode. This takes them away as the preview window does.
+void RemoveColorsOfGrayMode(std::span<std::uint8_t> rgb, const CImageCorrection& correction,
+                            CColorServices& colors) {
+    const OutputMode mode = correction.GetMode();
+    const bool isLineArt = mode == kModeLineArt;
+    if (mode != kModeGray && mode != kModeGray16 && !isLineArt) return;
+    std::vector<std::uint16_t> levels(rgb.size());
+    std::ranges::transform(rgb, levels.begin(),
+                           [](std::uint8_t level) { return static_cast<std::uint16_t>(level << 6); });
+    colors.RGBToGray(levels.data(), levels.data(), static_cast<std::int32_t>(rgb.size() / 3));
+    for (std::size_t i = 0; i < rgb.size() / 3; ++i) {
+        const auto gray = static_cast<std::uint8_t>(levels[i] >> 6);
+        const std::uint8_t artLevel = gray > correction.GetThreshold() ? 255 : 0;
+        std::ranges::fill(rgb.subspan(3 * i, 3), isLineArt ? artLevel : gray);
+    }
 }
 
 }  // namespace
@@ -384,6 +406,7 @@ bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& fo
     if (!image) image = ReadStoredPreview(*file);
     if (!image) return false;
     if (setting) {
+        RemoveColorsOfGrayMode(image->rgb, *setting->GetCorrection(), *m_imageData.GetColorManager());
         const CImageDescription& description = *setting->GetDescription();
         MirrorAndRotate(image->rgb, image->width, image->height, description.GetMirror(),
                         description.GetRotation());

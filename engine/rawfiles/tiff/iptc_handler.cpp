@@ -187,22 +187,26 @@ void CopyOtherResources(const Bytes& resources, CStream& target) {
     }
 }
 
-bool WriteResources(CImageFileDirectory& directory, const Bytes& bytes) {
-    CStreamMemory resources;
-    CopyOtherResources(ReadTagBytes(directory, kTagPhotoshopResources).value_or(Bytes()), resources);
+void WriteIPTCResource(CStream& resources, const Bytes& bytes) {
     resources.WriteUInt32(kResourceSignature);
     resources.WriteUInt16(kIPTCResource);
     resources.WriteUInt16(0);
     resources.WriteUInt32(static_cast<std::uint32_t>(bytes.size() + bytes.size() % 2));
     resources.Write(bytes.data(), static_cast<std::int32_t>(bytes.size()));
     if (bytes.size() % 2) resources.WriteUInt8(0);
+}
+
+bool WriteResources(CImageFileDirectory& directory, const Bytes& bytes) {
+    CStreamMemory resources;
+    CopyOtherResources(ReadTagBytes(directory, kTagPhotoshopResources).value_or(Bytes()), resources);
+    WriteIPTCResource(resources, bytes);
     return directory.AddTagData(kTagPhotoshopResources, kTiffByte,
                                 static_cast<std::uint32_t>(resources.GetSize()), resources.GetBytes().data());
 }
 
 }  // namespace
 
-std::int16_t CIPTCHandler::Write(CImageFileDirectory& directory) {
+std::vector<std::uint8_t> CIPTCHandler::MakeRecord() {
     if (GetTag(CTagIPTC::kRecordVersion).GetText().empty()) {
         AddTag(CTagIPTC(CTagIPTC::kApplicationRecord, CTagIPTC::kRecordVersion, std::string("\0\4", 2)));
     }
@@ -211,7 +215,17 @@ std::int16_t CIPTCHandler::Write(CImageFileDirectory& directory) {
     for (const CTagIPTC& tag : m_Tags) {
         tag.Write(data);
     }
-    const std::vector<std::uint8_t>& bytes = data.GetBytes();
+    return data.GetBytes();
+}
+
+std::vector<std::uint8_t> CIPTCHandler::MakeImageResource() {
+    CStreamMemory resource;
+    WriteIPTCResource(resource, MakeRecord());
+    return resource.GetBytes();
+}
+
+std::int16_t CIPTCHandler::Write(CImageFileDirectory& directory) {
+    const std::vector<std::uint8_t> bytes = MakeRecord();
     const bool isWritten = WriteWords(directory, kTagIPTC, bytes) &&
                            WriteWords(directory, kTagIPTCCopy, bytes) && WriteResources(directory, bytes);
     return isWritten ? 0 : -1;

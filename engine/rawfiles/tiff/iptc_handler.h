@@ -59,7 +59,11 @@ public:
     // Puts the data sets into the file, in the three places where other programs look for them; the directory
     // itself is still to be written. 0 for success.
     std::int16_t Write(CImageFileDirectory& directory);
+    // The image resource that holds the data sets, as a JPEG file has it.
+    std::vector<std::uint8_t> MakeImageResource();
 
 private:
+    std::vector<std::uint8_t> MakeRecord();
+
     std::vector<CTagIPTC> m_Tags;
 };

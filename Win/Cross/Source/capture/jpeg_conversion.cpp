@@ -40,9 +40,11 @@ bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg, const JpegO
     return false;
 }
 
-bool MakeJPEG(const CFileSpec& jpeg, std::vector<std::uint8_t> rgb, std::int32_t width, std::int32_t height,
-              std::vector<std::uint8_t> profile, const JpegOptions& options) {
+bool MakeJPEG(const CFileSpec& jpeg, ImagePixels pixels, const JpegOptions& options) {
+    const std::int32_t width = pixels.width;
+    const std::int32_t height = pixels.height;
     const std::int32_t keptWidth = width / 4 * 4;
+    std::vector<std::uint8_t>& rgb = pixels.samples;
     if (keptWidth <= 0 || height <= 0 || rgb.size() < 3 * std::size_t(width) * height) return false;
     const std::size_t keptBytes = 3 * std::size_t(keptWidth);
     for (std::size_t row = 1; keptWidth != width && row < std::size_t(height); ++row) {
@@ -50,9 +52,9 @@ bool MakeJPEG(const CFileSpec& jpeg, std::vector<std::uint8_t> rgb, std::int32_t
         std::copy(start, start + keptBytes, rgb.begin() + row * keptBytes);
     }
     rgb.resize(keptBytes * height);
+    pixels.width = keptWidth;
 
-    CRasterImage image(
-        {.width = keptWidth, .height = height, .samples = std::move(rgb), .profile = std::move(profile)});
+    CRasterImage image(std::move(pixels));
     image.SetJpegQuality(GetEncoderQuality(options));
     if (image.SaveJpeg(jpeg.GetFullPath())) return true;
     DebugLogAlways("Failure: MakeJPEG failed: %s", image.GetLastError().c_str());

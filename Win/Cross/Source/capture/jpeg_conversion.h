@@ -11,6 +11,7 @@
 
 class CColorManager;
 class CImageCorrection;
+struct ImagePixels;
 
 // From 1 to 100.
 std::int32_t GetEncoderQuality(const JpegOptions& options);
@@ -18,9 +19,8 @@ std::int32_t GetEncoderQuality(const JpegOptions& options);
 // The resolution and an RGB or grey profile go with the picture. Other formats than TIFF are read too.
 bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg, const JpegOptions& options);
 
-// Takes 8-bit RGB, and the bytes of its profile; empty for none. The width is cut to a multiple of 4.
-bool MakeJPEG(const CFileSpec& jpeg, std::vector<std::uint8_t> rgb, std::int32_t width, std::int32_t height,
-              std::vector<std::uint8_t> profile, const JpegOptions& options);
+// Takes RGB. The width is cut to a multiple of 4.
+bool MakeJPEG(const CFileSpec& jpeg, ImagePixels pixels, const JpegOptions& options);
 
 // Converts 8-bit pixels from the correction's input profile to sRGB and returns that profile. Empty, and
 // nothing is converted, when one of the two is missing.

@@ -19,6 +19,7 @@
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/error.h"
 #include "platform/base/file_system.h"
+#include "platform/image/raster_image.h"
 
 namespace {
 
@@ -102,9 +103,15 @@ bool CCaptureFlowPC::SavePreviewAsJpeg(CRawImageFile& file, const CImageSetting*
     if (colors && setting && setting->GetCorrection()->GetEmbedProfile()) {
         profile = ConvertToSRGB(image.rgb, *setting->GetCorrection(), *colors);
     }
+    ImagePixels pixels{.width = image.width,
+                       .height = image.height,
+                       .samples = std::move(image.rgb),
+                       .profile = std::move(profile)};
+    CIPTCHandler& texts = file.GetIPTCHandler();
+    if (texts.GetCount() > 0) pixels.resources = texts.MakeImageResource();
     CFileSpec target = folder;
     target.AppendToName(file.GetBaseName() + ".jpg");
-    return MakeJPEG(target, std::move(image.rgb), image.width, image.height, std::move(profile), options);
+    return MakeJPEG(target, std::move(pixels), options);
 }
 
 bool CCaptureFlowPC::OpenInEditor(const CFileSpec& file, bool force) {

@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "engine/imagemodel/image_correction.h"
 #include "platform/colour/profile_files.h"
+#include "platform/image/raster_image.h"
 #include "tests/Win/Cross/Source/catalogue_fixture.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/shipped_profiles.h"
@@ -30,8 +31,13 @@ TEST_F(JpegConversionTest, APreviewIsConvertedToTheProfileThatItCarries) {
     EXPECT_EQ(std::string(profile.begin(), profile.end()), folder.Read("icc/sRGB Profile.icc"));
     EXPECT_LT(rgb[0], 80);
 
-    EXPECT_FALSE(MakeJPEG(MakeFileSpec(folder.Program("a.jpg")), rgb, 3, 2, profile, {JpegQuality::kHigh}));
-    ASSERT_TRUE(MakeJPEG(MakeFileSpec(folder.Program("a.jpg")), rgb, 7, 2, profile, {JpegQuality::kHigh}));
+    const auto make = [&](std::int32_t width) {
+        return MakeJPEG(MakeFileSpec(folder.Program("a.jpg")),
+                        {.width = width, .height = 2, .samples = rgb, .profile = profile},
+                        {JpegQuality::kHigh});
+    };
+    EXPECT_FALSE(make(3));
+    ASSERT_TRUE(make(7));
     const std::string command =
         "identify -format '%w %Q %[profiles]' " + folder.Host("a.jpg") + " > " + folder.Host("facts");
     ASSERT_EQ(std::system(command.c_str()), 0);

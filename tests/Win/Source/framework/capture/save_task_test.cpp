@@ -179,6 +179,42 @@ TEST_F(SaveTaskTest, ExportsThePreview) {
     EXPECT_EQ(Describe("Image 1.jpg"), "80x123 B");
 }
 
+TEST_F(SaveTaskTest, AnExportedPreviewLooksAsItsModeDoesAndHasTheTexts) {
+    preferences.SetCopyright("(c) Ann");
+    const CFileSpec source = Scan();
+    // The same place each time, which is red.
+    const auto getPixel = [&](const char* name) {
+        CRasterImage image;
+        EXPECT_TRUE(image.Load(folder.Program(name))) << image.GetLastError();
+        const ImagePixels& pixels = image.GetPixels();
+        const std::size_t place = pixels.channels * (pixels.height / 4 * pixels.width + pixels.width / 4);
+        return std::vector(pixels.samples.begin() + place, pixels.samples.begin() + place + 3);
+    };
+    const auto getPixels = [&] {
+        EXPECT_TRUE(flow->ExportPreviewImage(source, File(""), std::nullopt));
+        EXPECT_TRUE(flow->ExportPreviewImage(source, File(""), JpegOptions{JpegQuality::kLossless}));
+        return std::pair(getPixel("Image 1_prv.tif"), getPixel("Image 1.jpg"));
+    };
+    CImageCorrection& stored = *browser.FindImage(source)->GetCurrentSetting()->GetCorrection();
+    const std::vector<std::uint8_t> red = getPixels().first;
+    const int gray = (2125 * red[0] + 7154 * red[1] + 721 * red[2]) / 10000;
+    ASSERT_GT(red[0], gray + 50);
+    for (const OutputMode mode : {kModeGray, kModeGray16}) {
+        stored.SetMode(mode);
+        const auto [tiff, jpeg] = getPixels();
+        EXPECT_THAT(tiff, testing::Each(gray));
+        EXPECT_THAT(jpeg, testing::Each(testing::AllOf(testing::Ge(gray - 1), testing::Le(gray + 1))));
+    }
+    stored.SetMode(kModeLineArt);
+    stored.SetThreshold(static_cast<std::uint16_t>(gray));
+    EXPECT_THAT(getPixels().first, testing::Each(0));
+    stored.SetThreshold(static_cast<std::uint16_t>(gray - 1));
+    EXPECT_THAT(getPixels().first, testing::Each(255));
+
+    for (const char* name : {"Image 1_prv.tif", "Image 1.jpg"})
+        EXPECT_THAT(folder.Read(name), HasSubstr("(c) Ann")) << name;
+}
+
 TEST_F(SaveTaskTest, AFailedOrCancelledJobLeavesTheOlderFile) {
     const CFileSpec source = Scan();
     for (const char* name : {"old.tif", "old.jpg", "old.dng"}) {
