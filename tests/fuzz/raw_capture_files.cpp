@@ -61,7 +61,7 @@ void ReadEverything(CRawImageFile& file) {
     }
     CBitMap32Buffer mask(10, 6);
     file.ReadBurnoutBuffer(mask);
-    static_cast<void>(file.ExportDNG(NamedFile("exported.dng"), {}, nullptr));
+    static_cast<void>(file.ExportDNG(NamedFile("exported.dng"), {}, CImageCorrection(), nullptr));
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <span>
 #include <utility>
 #include <vector>
 
@@ -23,7 +22,6 @@
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/foundation/threads/mutex.h"
-#include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
@@ -31,6 +29,7 @@
 #include "engine/pipeline/image/image_buffer.h"
 #include "engine/pipeline/image/image_data.h"
 #include "engine/pipeline/image/image_rotation.h"
+#include "engine/rawfiles/capture_file/gray_mode.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 
@@ -51,23 +50,6 @@ std::string Format(const char* format, Values... values) {
 const char* GetColorModelName(std::int32_t backClass) {
     if (backClass == 1 || backClass == 2) return CCamera::GetBackModelName(kModelSkarnvold6190);
     return backClass == 3 ? CCamera::GetBackModelName(kModelSkarnvold8150) : "Solvane";
-}
-
-// The stored preview has colours in every mode. This takes them away as the preview window does.
-void RemoveColorsOfGrayMode(std::span<std::uint8_t> rgb, const CImageCorrection& correction,
-                            CColorServices& colors) {
-    const OutputMode mode = correction.GetMode();
-    const bool isLineArt = mode == kModeLineArt;
-    if (mode != kModeGray && mode != kModeGray16 && !isLineArt) return;
-    std::vector<std::uint16_t> levels(rgb.size());
-    std::ranges::transform(rgb, levels.begin(),
-                           [](std::uint8_t level) { return static_cast<std::uint16_t>(level << 6); });
-    colors.RGBToGray(levels.data(), levels.data(), static_cast<std::int32_t>(rgb.size() / 3));
-    for (std::size_t i = 0; i < rgb.size() / 3; ++i) {
-        const auto gray = static_cast<std::uint8_t>(levels[i] >> 6);
-        const std::uint8_t artLevel = gray > correction.GetThreshold() ? 255 : 0;
-        std::ranges::fill(rgb.subspan(3 * i, 3), isLineArt ? artLevel : gray);
-    }
 }
 
 }  // namespace
@@ -406,7 +388,7 @@ bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& fo
     if (!image) image = ReadStoredPreview(*file);
     if (!image) return false;
     if (setting) {
-        RemoveColorsOfGrayMode(image->rgb, *setting->GetCorrection(), *m_imageData.GetColorManager());
+        ApplyGrayMode(image->rgb, *setting->GetCorrection());
         const CImageDescription& description = *setting->GetDescription();
         MirrorAndRotate(image->rgb, image->width, image->height, description.GetMirror(),
                         description.GetRotation());

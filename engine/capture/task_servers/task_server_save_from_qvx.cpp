@@ -198,7 +198,8 @@ TaskResult CTaskServerSaveFromQvx::SaveDNG(const Context& context, const CFileSp
     const CImageSetting* setting = context.m_settings.front().get();
     if (!setting) return TaskResult::kFileNotRead;
     m_progress->BeginStage({0, 1});
-    if (file.ExportDNG(target, *setting->GetDescription(), m_progress) == RawFileStatus::kOK)
+    if (file.ExportDNG(target, *setting->GetDescription(), *setting->GetCorrection(), m_progress) ==
+        RawFileStatus::kOK)
         return TaskResult::kOK;
     return m_progress->CheckCancel() ? TaskResult::kCancelled : TaskResult::kFailed;
 }

@@ -291,9 +291,11 @@ public:
 
     // --- DNG ---
 
-    // Readers will turn and mirror the picture as the description says; nothing else of it counts. An older
-    // file of that name stays until the new one is whole. The progress may be null.
-    RawFileStatus ExportDNG(CFileSpec destination, const CImageDescription& description, CProgress* progress);
+    // Readers will turn and mirror the picture as the description says; nothing else of it counts. Of the
+    // correction only the mode does, for the preview. An older file of that name stays until the new one is
+    // whole. The progress may be null.
+    RawFileStatus ExportDNG(CFileSpec destination, const CImageDescription& description,
+                            const CImageCorrection& correction, CProgress* progress);
     // Gives another file the exposure values and the camera's names of a capture; nothing for a scan. That
     // file's first directory is still to be written.
     void WriteExifDirectory(CImageFileDirectory& first);

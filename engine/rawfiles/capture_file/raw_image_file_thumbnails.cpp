@@ -14,6 +14,7 @@
 #include "engine/pipeline/view/image_cache.h"
 #include "engine/rawfiles/capture_file/back_image_record.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
+#include "engine/rawfiles/capture_file/gray_mode.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 
@@ -144,15 +145,6 @@ void ApplyCurves(std::span<std::uint8_t> rgb, CImageCorrection& correction, CCol
         rgb[i] = tables[i % 3][rgb[i]];
 }
 
-void MakeGray(std::span<std::uint8_t> rgb, const CImageCorrection& correction) {
-    const bool isLineArt = correction.GetMode() == kModeLineArt;
-    for (std::size_t i = 0; i < rgb.size(); i += 3) {
-        auto gray = static_cast<std::uint8_t>(0.2125 * rgb[i] + 0.7154 * rgb[i + 1] + 0.071 * rgb[i + 2]);
-        if (isLineArt) gray = gray > correction.GetThreshold() ? 255 : 0;
-        std::fill_n(&rgb[i], 3, gray);
-    }
-}
-
 void CorrectColors(std::span<std::uint8_t> rgb, CImageCorrection& correction) {
     correction.PrepareColorCorrection();
     if (!correction.GetApplyCC() || !correction.HasColorCorrection()) return;
@@ -184,8 +176,7 @@ void CRawImageFile::ApplySettingToThumbnail(std::span<std::uint8_t> rgb, std::in
     rgb = rgb.first(std::size_t{3} * width * height);
     MirrorAndRotate(rgb, width, height, description.GetMirror(), description.GetRotation());
     ApplyCurves(rgb, correction, colorManager);
-    const OutputMode mode = correction.GetMode();
-    if (mode == kModeGray || mode == kModeGray16 || mode == kModeLineArt) return MakeGray(rgb, correction);
+    if (ApplyGrayMode(rgb, correction)) return;
     CorrectColors(rgb, correction);
     if (colorManager) ConvertToMonitor(rgb, correction, *colorManager);
 }

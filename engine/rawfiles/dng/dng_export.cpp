@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <utility>
+#include <vector>
 
 #include "engine/foundation/devices/back_models.h"
 #include "engine/foundation/devices/exposure_codes.h"
@@ -16,6 +18,7 @@
 #include "engine/imagemodel/image_kinds.h"
 #include "engine/pipeline/image/image_rotation.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
+#include "engine/rawfiles/capture_file/gray_mode.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/dng/dng_tags.h"
 #include "engine/rawfiles/dng/lossless_jpeg.h"
@@ -162,15 +165,21 @@ std::uint16_t GetOrientation(const CRawCaptureInfo& capture, const CImageDescrip
     return orientations[mirrors][degrees / 90 & 3];
 }
 
+// Of 8-bit RGB. Empty when they can't be read.
+std::vector<std::uint8_t> ReadPixels(const CImageFileDirectory& preview) {
+    std::uint32_t byteCount = 0;
+    CStream* const stream = preview.SeekStrip(0, byteCount);
+    if (!stream || preview.GetOutputMode() != kModeRGB) return {};
+    std::vector<std::uint8_t> pixels(byteCount);
+    const std::int32_t readBytes = stream->Read(pixels.data(), static_cast<std::int32_t>(byteCount));
+    return std::cmp_equal(readBytes, byteCount) ? pixels : std::vector<std::uint8_t>();
+}
+
 // A capture's preview is upright, but readers turn it like the raw image. So it is turned back.
 bool TurnBack(CImageFileDirectory& preview, std::int32_t rotation) {
     if (rotation == 0) return true;
-    std::uint32_t byteCount = 0;
-    CStream* const stream = preview.SeekStrip(0, byteCount);
-    if (!stream || preview.GetOutputMode() != kModeRGB) return false;
-    std::vector<std::uint8_t> pixels(byteCount);
-    if (stream->Read(pixels.data(), static_cast<std::int32_t>(byteCount)) != std::int64_t{byteCount})
-        return false;
+    std::vector<std::uint8_t> pixels = ReadPixels(preview);
+    if (pixels.empty()) return false;
     CStreamMemory upright(std::move(pixels));
     const ImageToRotate image{static_cast<std::int32_t>(preview.GetImageWidth()),
                               static_cast<std::int32_t>(preview.GetImageLength()), 24};
@@ -178,8 +187,18 @@ bool TurnBack(CImageFileDirectory& preview, std::int32_t rotation) {
         preview.SetImageWidth(image.height);
         preview.SetImageLength(image.width);
     }
-    stream->Seek(preview.GetStripOffset(0));
-    return RotateImage(upright, *stream, image, 360 - rotation, 0, [] { return false; });
+    std::uint32_t byteCount = 0;
+    CStream* const stream = preview.SeekStrip(0, byteCount);
+    return stream && RotateImage(upright, *stream, image, 360 - rotation, 0, [] { return false; });
+}
+
+// Other programs show the preview in the picture's place.
+void RenderMode(const CImageFileDirectory& preview, const CImageCorrection& correction) {
+    std::vector<std::uint8_t> pixels = ReadPixels(preview);
+    if (!ApplyGrayMode(pixels, correction)) return;
+    std::uint32_t byteCount = 0;
+    if (CStream* const stream = preview.SeekStrip(0, byteCount))
+        stream->Write(pixels.data(), static_cast<std::int32_t>(pixels.size()));
 }
 
 std::string FormatDate(const CDateTime& date, bool withSeconds) {
@@ -279,7 +298,7 @@ void CRawImageFile::WriteExifDirectory(CImageFileDirectory& first) {
 }
 
 RawFileStatus CRawImageFile::ExportDNG(CFileSpec destination, const CImageDescription& description,
-                                       CProgress* progress) {
+                                       const CImageCorrection& correction, CProgress* progress) {
     const auto report = [progress](double fraction) {
         if (progress) progress->SetFraction(fraction);
     };
@@ -298,6 +317,7 @@ RawFileStatus CRawImageFile::ExportDNG(CFileSpec destination, const CImageDescri
     const std::unique_ptr<CNewFile> file = gStreamFactory->MakeNewFile(destination);
     CImageFileDirectory first(&file->GetStream(), *preview);
     if (!first.IsValid() || !TurnBack(first, GetRotation(capture))) return RawFileStatus::kFailed;
+    RenderMode(first, correction);
     AddFirstDirectoryTags(first, *source, description, m_iptc, image->isCompressed);
     if (m_iptc.Write(first) != 0) return RawFileStatus::kFailed;
     report(0.4);

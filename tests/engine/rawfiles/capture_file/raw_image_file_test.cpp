@@ -304,7 +304,7 @@ TEST(ThumbnailRenderingTest, MirrorsRotatesAndFollowsTheOutputType) {
         return pixel;
     };
     const auto gray =
-        static_cast<std::uint8_t>(0.2125 * tables[0][200] + 0.7154 * tables[1][100] + 0.071 * tables[2][50]);
+        static_cast<std::uint8_t>(0.2125 * tables[0][200] + 0.7154 * tables[1][100] + 0.0721 * tables[2][50]);
     EXPECT_EQ(render(kModeGray16, 0), Bytes(3, gray));
     EXPECT_EQ(render(kModeLineArt, gray), Bytes(3, 0));
     EXPECT_EQ(render(kModeLineArt, gray - 1), Bytes(3, 255));

@@ -36,11 +36,14 @@ protected:
     void SetUp() override { std::filesystem::create_directories(folder); }
     void TearDown() override { std::filesystem::remove_all(folder); }
 
-    RawFileStatus Export(const TestCapture& capture, const CImageDescription& description = {}) {
+    RawFileStatus Export(const TestCapture& capture, const CImageDescription& description = {},
+                         OutputMode mode = kModeRGB) {
         factory.files.clear();
         capture.Write(NamedFile("a.qvx"));
+        CImageCorrection correction;
+        correction.SetMode(mode);
         const RawFileStatus status =
-            CRawImageFile(NamedFile("a.qvx")).ExportDNG(NamedFile("a.dng"), description, nullptr);
+            CRawImageFile(NamedFile("a.qvx")).ExportDNG(NamedFile("a.dng"), description, correction, nullptr);
         if (status != RawFileStatus::kOK) return status;
         const Bytes& bytes = factory.files.at(NamedFile("a.dng").GetFullPath())->GetBytes();
         std::ofstream(folder / "a.dng", std::ios::binary)
@@ -255,13 +258,28 @@ TEST_F(DngExportTest, MakesNoFileOfTooFewSamples) {
     EXPECT_EQ(factory.files.size(), 1u);
 }
 
+TEST_F(DngExportTest, HasAGrayPreviewOfAGrayPicture) {
+    const auto readPixel = [&](OutputMode mode) {
+        EXPECT_EQ(Export(TestCapture(), {}, mode), RawFileStatus::kOK);
+        CImageFileDirectory preview(factory.files.at(NamedFile("a.dng").GetFullPath()).get(), true);
+        std::vector<std::uint16_t> row(3 * 8);
+        EXPECT_TRUE(preview.ReadRow(5, row.data()));
+        return std::vector<int>{row[21] >> 6, row[22] >> 6, row[23] >> 6};
+    };
+    const std::vector<int> color = readPixel(kModeRGB);
+    ASSERT_NE(color[0], color[2]);
+    const int gray = (2125 * color[0] + 7154 * color[1] + 721 * color[2]) / 10000;
+    EXPECT_THAT(readPixel(kModeGray), testing::Each(gray));
+}
+
 TEST_F(DngExportTest, MakesNoFileWhenCancelled) {
     struct : CProgress {
         bool CheckCancel() override { return true; }
     } progress;
     TestCapture().Write(NamedFile("a.qvx"));
-    EXPECT_EQ(CRawImageFile(NamedFile("a.qvx")).ExportDNG(NamedFile("a.dng"), {}, &progress),
-              RawFileStatus::kFailed);
+    EXPECT_EQ(
+        CRawImageFile(NamedFile("a.qvx")).ExportDNG(NamedFile("a.dng"), {}, CImageCorrection(), &progress),
+        RawFileStatus::kFailed);
     EXPECT_EQ(factory.files.size(), 1u);
 }
 
