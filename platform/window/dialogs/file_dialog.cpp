@@ -14,6 +14,7 @@
 #include <QListView>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QSignalBlocker>
 #include <QTreeView>
 #include <algorithm>
 
@@ -158,6 +159,8 @@ public:
         if (auto* types = findChild<QComboBox*>(QStringLiteral("fileTypeCombo")))
             types->installEventFilter(this);
         QObject::connect(this, &QFileDialog::filterSelected, this, [this] { TakeTypeIntoName(); });
+        if (const QLineEdit* field = GetNameField())
+            QObject::connect(field, &QLineEdit::textChanged, this, &DesktopDialog::KeepTypedName);
     }
 
     // Empty for Cancel.
@@ -186,7 +189,7 @@ public:
                 // The folder is shown already.
                 return ProposeAgain(*field, m_proposedName);
             }
-            if (!m_typedName.isEmpty()) field->setText(m_typedName + Complete(path).mid(path.size()));
+            if (!m_typedName.isEmpty()) SetName(*field, m_typedName + Complete(path).mid(path.size()));
             if (acceptMode() == AcceptSave) LetNameCount(*field);
         }
         QFileDialog::accept();
@@ -212,6 +215,22 @@ private:
     // Null where the dialog is not Qt's own.
     QLineEdit* GetNameField() const { return findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); }
 
+    // While a name is typed, Qt selects in its list whatever has that name so far, and may forget to let go
+    // of it: with "Day" still selected, "Day" was taken for "Day 2". In a window that isn't active it also
+    // puts the selected name in the place of the typed path.
+    void KeepTypedName(const QString& typed) {
+        QLineEdit* field = GetNameField();
+        if (focusWidget() != field) return;
+        findChild<QListView*>(QStringLiteral("listView"))->clearSelection();
+        if (field->text() != typed) SetName(*field, typed);
+    }
+
+    // Unseen by Qt, which selects a file of that name and then leaves only its last part in the field.
+    static void SetName(QLineEdit& field, const QString& name) {
+        const QSignalBlocker blocker(field);
+        field.setText(name);
+    }
+
     // Qt takes what is selected in its list before what the field says. Only a folder that the user has
     // chosen there is to be opened.
     void LetNameCount(const QLineEdit& field) {
@@ -232,7 +251,7 @@ private:
         const QString bareName = WithoutExtension(m_request, m_nameBeforeType);
         const QString extension = GetExtensionOf(m_request, GetFilterIndex());
         const bool hadType = bareName != m_nameBeforeType;
-        field->setText(hadType && !extension.isEmpty() ? bareName + extension : m_nameBeforeType);
+        SetName(*field, hadType && !extension.isEmpty() ? bareName + extension : m_nameBeforeType);
     }
 
     void Propose() {

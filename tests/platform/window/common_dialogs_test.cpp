@@ -193,6 +193,46 @@ TEST_F(FileDialogTest, OpensFilesAndChoosesFolders) {
     EXPECT_TRUE(cancelled.GetPathName().IsEmpty());
 }
 
+TEST_F(FileDialogTest, AFolderWhoseNameBeginsTheTypedOneIsNotTaken) {
+    QDir(m_folder.path()).mkdir("inside 2");
+    for (const QString& typed : {QString("inside 2"), m_folder.filePath("inside 2")}) {
+        CFileDialog dialog(true);
+        dialog.m_chooseFolder = true;
+        dialog.m_initialFolder = Path("");
+        QTimer::singleShot(50, [typed] {
+            auto* shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(shown);
+            for (const QChar letter : typed) {
+                QKeyEvent key(QEvent::KeyPress, Qt::Key_unknown, {}, letter);
+                QApplication::sendEvent(shown->findChild<QLineEdit*>("fileNameEdit"), &key);
+                // As when another thread has read more of the folders.
+                auto* files = shown->findChild<QFileSystemModel*>("qt_filesystem_model");
+                files->sort(0, Qt::DescendingOrder);
+                files->sort(0, Qt::AscendingOrder);
+            }
+            QMetaObject::invokeMethod(shown, "accept");
+        });
+        ASSERT_EQ(dialog.DoModal(), static_cast<int>(IDOK));
+        EXPECT_EQ(dialog.GetPathName(), Path("inside 2"));
+    }
+}
+
+TEST_F(FileDialogTest, ATypedPathStaysWholeWhenSaveIsClicked) {
+    QFile(m_folder.filePath("inside/new.tif")).open(QIODevice::WriteOnly);
+    CFileDialog dialog(false, ".tif", "old", 0, kFilter);
+    dialog.m_initialFolder = Path("");
+    QTimer::singleShot(50, [this] {
+        auto* shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(shown);
+        shown->findChild<QLineEdit*>("fileNameEdit")->setText(m_folder.filePath("inside/new"));
+        QPushButton* save = shown->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save);
+        save->setFocus();
+        save->click();
+    });
+    ASSERT_EQ(dialog.DoModal(), static_cast<int>(IDOK));
+    EXPECT_EQ(dialog.GetPathName(), Path("inside\\new.tif"));
+}
+
 TEST(ColourDialog, StartsWithItsColourAndKeepsMixedOnes) {
     StartWindowSystem();
     CColorDialog::GetSavedCustomColors().fill(0);
