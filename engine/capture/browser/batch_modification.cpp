@@ -382,7 +382,8 @@ void CThumbnailHandler::ReportUnchanged(std::size_t fileCount, const Outcome& ou
     const bool hasReason = outcome.result < ModifyResult::kFailed;
     const std::string text =
         (hasReason ? DescribeFailure(outcome.result) + "\n" : "") +
-        StringPrintf(GetLocalizedString("%d of %d images were changed. The others are selected now.", 64560),
+        StringPrintf(GetLocalizedString(
+                         "%d of %d images were changed. The others in this folder are selected now.", 64560),
                      static_cast<int>(fileCount - count), static_cast<int>(fileCount));
     gMessageFactory->ShowText(text.c_str());
 }
