@@ -231,17 +231,19 @@ bool CCameraDiagnostics::RestoreBlock(const TestArea& area, std::uint32_t block,
     constexpr std::uint32_t patience = 10 * 60'000;
     constexpr std::uint32_t pause = 1000;
     constexpr int mostRefusals = 5;
-    int refusals = 0;
-    for (const std::uint32_t start = GetTickCount(); GetTickCount() - start < patience;) {
-        if (WriteBlock(area, block, data)) return true;
+    const std::uint32_t start = GetTickCount();
+    bool isRestored = WriteBlock(area, block, data);
+    for (int refusals = 0; !isRestored && GetTickCount() - start < patience;
+         isRestored = WriteBlock(area, block, data)) {
         if (m_protocol.GetLastTransportStatus() == ScsiStatus::CheckCondition && ++refusals == mostRefusals)
-            return false;
+            break;
         if (m_progress) m_progress->SetTitle(GetCameraText(CameraText::kDiskNotRestored).c_str());
         for (const std::uint32_t end = GetTickCount() + pause; GetTickCount() < end; Sleep(10))
             GoesOn();
         Reconnect();
     }
-    return false;
+    if (m_progress) m_progress->SetTitle("");
+    return isRestored;
 }
 
 bool CCameraDiagnostics::RunSelfTest(SelfTest test, std::uint32_t timeOut) {

@@ -28,7 +28,9 @@ public:
 class HookedProgress : public CProgress {
 public:
     std::function<bool()> onCheck;
+    std::vector<std::string> titles;
     bool CheckCancel() override { return onCheck && onCheck(); }
+    void SetTitle(const char* text) override { titles.push_back(text); }
 };
 
 class CameraTest : public testing::Test {

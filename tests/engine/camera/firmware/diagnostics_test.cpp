@@ -162,6 +162,10 @@ TEST(Diagnostics, TheDiskKeepsItsImagesWhateverHappens) {
         EXPECT_EQ(rig.diagnostics.TestDiskDataFlow(), trouble <= kGoesAway);
         EXPECT_THAT(rig.GetText(), EndsWith(each.second));
         EXPECT_TRUE(rig.back.blocks == images) << trouble;
+        // The request to connect the back again is gone with its reason.
+        const auto& titles = rig.progress.titles;
+        EXPECT_EQ(std::ranges::count(titles, "") < std::ssize(titles), trouble == kGoesAway);
+        EXPECT_EQ(titles.back(), "");
     }
 }
 
