@@ -182,7 +182,7 @@ public:
                         std::uint8_t flag = 0);
     [[nodiscard]] std::optional<std::int32_t> ReadPositionCounter();
     std::int32_t ReadIntegrationTime(bool readAgain) override;
-    // The memory test. False when it failed, and null when nothing was tested; the errors were shown.
+    // The memory test. False when it failed, and null without a result; the errors were shown.
     std::optional<bool> SendSelfTest();
     // Asks first; true when it was sent.
     bool ResetLogCounters();

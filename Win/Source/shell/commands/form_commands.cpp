@@ -134,7 +134,7 @@ void OnRamTest(Form&) {
     std::optional<CWaitCursor> wait(std::in_place);
     const std::optional<bool> passed = GetDeviceScanner()->SendSelfTest();
     wait.reset();
-    // The scanner has told why nothing was tested.
+    // The scanner has told why there is no result.
     if (!passed) return;
     ShowMessageBox(
         *passed ? GetLocalizedString("SDRam verified OK", 41675) : GetLocalizedString("SDRam error!", 41676),

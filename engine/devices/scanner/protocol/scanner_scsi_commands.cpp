@@ -243,8 +243,9 @@ std::optional<bool> CScannerSCSI::SendSelfTest() {
     const ScsiStatus status = m_link.Send({kHwiSendDiagnostic, 0, 1});
     m_link.WaitUntilReady();
     const bool hadErrors = m_link.ReportTransportErrors();
-    if (m_link.IsAborted()) return std::nullopt;
-    return status == ScsiStatus::Good && !hadErrors;
+    const bool isAccepted = status == ScsiStatus::Good;
+    if (m_link.IsAborted() || (isAccepted && hadErrors)) return std::nullopt;
+    return isAccepted;
 }
 
 bool CScannerSCSI::ResetLogCounters() {

@@ -520,6 +520,15 @@ TEST_F(ScannerService, TheMemoryTestOnlyTellsOfTheMemory) {
     device->Inject({.kind = Fault::Kind::SenseError, .opcode = kHwiSendDiagnostic});
     EXPECT_EQ(scanner.SendSelfTest(), false);
     EXPECT_THAT(std::exchange(catalogue.shown, {}), testing::SizeIs(1));
+    // An error in the wait after the test is told as such only.
+    device->StartTrace();
+    EXPECT_EQ(scanner.SendSelfTest(), true);
+    const std::vector<TracedCommand> trace = device->GetTrace();
+    const auto test =
+        std::ranges::find(trace, kHwiSendDiagnostic, [](const auto& sent) { return sent.cdb[0]; });
+    device->Inject({.kind = Fault::Kind::SenseError, .after = std::size_t(test - trace.begin()) + 1});
+    EXPECT_EQ(scanner.SendSelfTest(), std::nullopt);
+    EXPECT_THAT(std::exchange(catalogue.shown, {}), testing::SizeIs(1));
 }
 
 TEST_F(ScannerService, ServicePositionsAreReached) {
