@@ -394,7 +394,9 @@ TEST_F(RemoteJourney, AScannerScansIntoRawFilesAndTakesNoShots) {
         EXPECT_FALSE(files.empty());
 
         scanner->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever});
-        EXPECT_NE(client->Ask(kScanQvx)->m_lLumiVistaErrorCode, eErrorOK);
+        const auto failure = client->Ask(kScanQvx);
+        EXPECT_EQ(failure->m_lLumiVistaErrorCode, eErrorGeneralCaptureError);
+        EXPECT_EQ(failure->m_sReason, "Qvx scan failed!");
         EXPECT_EQ(ListShoot(), files);
     });
 }

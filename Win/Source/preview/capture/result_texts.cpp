@@ -63,6 +63,7 @@ CString GetCaptureResultText(std::int32_t code) {
     if (!form) return {};
     if (form->IsCameraMode()) return GetResultCodeText(code);
     if (code == kFrameNotRecognized) return GetLocalizedString("Frame not recognized.", 41770);
+    if (code == kCaptureErrorFailed) return GetLocalizedString("Qvx scan failed!", 41746);
     return CScanner::GetScanErrorText(static_cast<ScanStatus>(code));
 }
 
