@@ -133,8 +133,10 @@ public:
     void OnSave();
     // The final scan of the current settings, for a batch. Throws when the file cannot be created.
     SaveResult ScanBatchItem(CString path);
-    // False when nothing was scanned, or when an exception ended the scan.
-    bool ScanToQvxFiles();
+    // Whoever has choices for the scan stores them when asked: the scanner's own settings are in use only
+    // then, and no longer those of a shown image. False when nothing was scanned, or when an exception ended
+    // the scan.
+    bool ScanToQvxFiles(const std::function<void()>& storeChoices = {});
     // True when the crop must be kept, and nothing has changed.
     bool ResetCrop();
     void UpdateSaveButtonText() { UpdateSaveAndCaptureButtons(); }

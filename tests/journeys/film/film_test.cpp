@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/browser/new_file_names.h"
+#include "Win/Source/browser/scan/scan_qvx_items.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/shell/busy.h"
 #include "engine/capture/devices/device.h"
@@ -513,6 +514,25 @@ TEST_F(FilmJourney, ScanningIntoRawFilesAgainDoesTheSame) {
             user.Click(user.Control(window, "Scan"));
             WaitForPicture(user);
             EXPECT_EQ(Form().GetThumbnailHandler()->GetImageCount(), files);
+        }
+    });
+}
+
+TEST_F(FilmJourney, AScanIntoRawFilesTakesTheChosenFrameAlsoWhileARawFileIsShown) {
+    Run([&](User& user) {
+        CPreferences& preferences = Flow().GetPreferences();
+        constexpr std::int32_t fullSize = 2;
+        preferences.SetCropOption(fullSize);
+        preferences.SetAutoFrame(false);
+        preferences.SetQvxDPIResize(12);
+        user.Choose("Scan Qvx");
+        CWnd& window = user.WaitForWindow("Scan Qvx");
+        for (const auto& [frame, aspect] : {std::pair("60x60", 1.02), {"60x45", 0.79}, {"60x60", 1.02}}) {
+            user.Select(user.Control(window, ScanQvx::kFrame), frame);
+            user.Click(user.Control(window, "Scan"));
+            WaitForPicture(user);
+            const CRawImageFile file(Flow().GetCurrentImageSpec());
+            EXPECT_NEAR(double(file.GetHeight()) / file.GetWidth(), aspect, 0.05);
         }
     });
 }

@@ -1,6 +1,7 @@
 #include "Win/Source/browser/scan/scan_qvx_window.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
@@ -298,8 +299,14 @@ void CScanQvxWindow::OnScan() {
     if (!form->ConfirmLeavingImage()) return;
 
     const bool chosenAutoLevels = GetPreferences().GetAutoLevels();
-    StoreChoices();
-    form->ScanToQvxFiles();
+    {
+        // While the scanner's settings come back, the lists show what the user has chosen for them.
+        std::optional<ScopedValue<bool>> updating(std::in_place, m_updating, true);
+        form->ScanToQvxFiles([&] {
+            StoreChoices();
+            updating.reset();
+        });
+    }
     KeepChosenCropAndFilmType();
     // Such a scanner begins without them, whatever was chosen for another one.
     if (!m_scanner.CanFocus()) GetPreferences().SetAutoLevels(chosenAutoLevels);

@@ -41,7 +41,7 @@ void ReportFailedScan(const CString& file, const CString& reason) {
 
 }  // namespace
 
-bool CPreviewWindow::ScanToQvxFiles() {
+bool CPreviewWindow::ScanToQvxFiles(const std::function<void()>& storeChoices) {
     m_nLastCaptureError = kCaptureErrorFailed;
     CScannerSCSI* scanner = GetDeviceScanner();
     if (!scanner || !IsCurrentDeviceHardware(false) || IsAppQuitting()) return false;
@@ -51,6 +51,7 @@ bool CPreviewWindow::ScanToQvxFiles() {
     bool scanned = false;
     try {
         PrepareRawFileScan();
+        if (storeChoices) storeChoices();
         // A remote request may come before the window was ever opened.
         if (gScanQvxDestination.GetFullPath().empty()) CScanQvxWindow::ChooseDefaultDestination();
         scanned = !gScanQvxDestination.GetFullPath().empty();
