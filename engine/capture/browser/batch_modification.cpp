@@ -424,21 +424,24 @@ bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& new
     }
     OnFileRenamed(from, to);
 
-    if (CRawImageFile file(to); FollowNameInCaption(file, formerBaseName, to.GetName())) {
-        const CMutexProtector lock(flow.GetRawFileLock());
-        // The file has its new name even when the disk has no room for the caption.
-        const auto save = [&file] { return ToModifyResult(file.SaveIPTC() == RawFileStatus::kOK); };
-        if (TryChange(to, save) == ModifyResult::kOK) {
-            if (listed) listed->LoadIPTC();
-            if (!isListed) image.LoadIPTC();
-        }
-    }
+    if (UpdateCaption(to, formerBaseName) && !isListed) image.LoadIPTC();
     if (isShown) {
         flow.SetCurrentImageSpec(to);
         SetViewCurrentFile(to);
         ReloadShownImage();
     }
     InvalidateIcon(to);
+    return true;
+}
+
+bool CThumbnailHandler::UpdateCaption(const CFileSpec& renamed, const std::string& formerBaseName) {
+    CRawImageFile file(renamed);
+    if (!FollowNameInCaption(file, formerBaseName, renamed.GetName())) return false;
+    const CMutexProtector lock(m_pCaptureFlow->GetRawFileLock());
+    // The file has its new name even when the disk has no room for the caption.
+    const auto save = [&file] { return ToModifyResult(file.SaveIPTC() == RawFileStatus::kOK); };
+    if (TryChange(renamed, save) != ModifyResult::kOK) return false;
+    if (CRawImageFile* listed = FindImage(renamed)) listed->LoadIPTC();
     return true;
 }
 

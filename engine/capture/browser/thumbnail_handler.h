@@ -202,6 +202,8 @@ public:
     ModifyResult ModifyImages(CProgress& progress);
     // The name has its extension, and is made unique. False when the file keeps its former name.
     bool RenameImage(CRawImageFile& image, const std::string& newName);
+    // A caption that only repeated the file's former name follows it. True when it was changed.
+    bool UpdateCaption(const CFileSpec& renamed, const std::string& formerBaseName);
     // That name in the browser's folder, or a similar one when it is taken.
     CFileSpec MakeUniqueFileSpec(const std::string& name);
     // Without a progress these show one of their own. False after a cancel, and when a file could not be

@@ -91,6 +91,23 @@ TEST_F(Properties, ARenameNeverReplacesAnotherFile) {
     });
 }
 
+TEST_F(Properties, ACaptionThatRepeatsTheNameFollowsARename) {
+    Run([&](User& user) {
+        const CString folder = MakeFolder("day", {"Plate 2"});
+        {
+            CRawImageFile file(MakeFileSpec(folder + "Plate 2.qvx"));
+            file.SetIPTCTag(2, CTagIPTC::kCaption, "Plate 2");
+            ASSERT_EQ(file.SaveChanges(), RawFileStatus::kOK);
+        }
+        ChooseFolder(user, folder);
+        CWnd& window = OpenProperties(user, 0);
+        user.Enter(user.Control(window, kNameField), "Plate 1");
+        user.WaitUntilIdle();
+        EXPECT_EQ(Caption(window).GetWindowText(), "Plate 1");
+        EXPECT_EQ(CRawImageFile(InFolder("Plate 1.qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText(), "Plate 1");
+    });
+}
+
 TEST_F(Properties, TextsAreWrittenWhenTheyChangeAndNoKeywordIsLost) {
     Run([&](User& user) {
         const CFileSpec spec = MakeFileSpec(MakeFolder("day", {"one"}) + "one.qvx");

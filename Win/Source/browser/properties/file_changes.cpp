@@ -126,6 +126,7 @@ bool CQvxInfoWindow::MoveFileTo(const CString& newName) {
     // A development that still runs would write its result under the former name.
     if (flow->GetActiveCapture() && flow->GetActiveCapture()->GetFileSpec().IsEqual(from))
         flow->DeleteActiveCapture();
+    const std::string formerBaseName = m_file->GetBaseName();
     CFileSpec to = from;
     to.SetName(newName.String());
     m_file->InvalidateThumbnail();
@@ -133,6 +134,7 @@ bool CQvxInfoWindow::MoveFileTo(const CString& newName) {
     // Another file may have had the name.
     m_file->InvalidateThumbnail();
     m_handler.OnFileRenamed(from, to);
+    if (m_handler.UpdateCaption(to, formerBaseName)) m_handler.UpdateInfoWindowImage(to);
     ShowName();
     m_handler.RebuildVisibleList();
     if (IsCurrentImage()) m_handler.SetViewCurrentFile(to);
