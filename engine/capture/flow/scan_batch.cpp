@@ -67,8 +67,9 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
     for (std::int32_t position = first; position <= last; ++position) {
         if (m_feeder != kHolderNone) {
             m_description.SetFeederPosition(static_cast<std::int16_t>(position));
-            // The scanner has told the user what is wrong.
-            if (m_scanner->MoveFeederToPosition(position) != FeederResult::kOK) {
+            // The scanner has told the user what is wrong, perhaps as it put the former slide back.
+            if ((position > first && m_scanner->IsSlideStuck()) ||
+                m_scanner->MoveFeederToPosition(position) != FeederResult::kOK) {
                 result = ScanStatus::kCancelled;
                 break;
             }

@@ -270,6 +270,8 @@ public:
     FeederResult MoveFeederToCurrentSlot();
     // After a scan, unless the user has just been told that the feeder is stuck.
     void PutSlideBack();
+    // Found by the last move, which has told the user.
+    bool IsSlideStuck() const { return m_isSlideStuck; }
     bool MoveFeederToSlot(std::int32_t slot, std::uint8_t extra = 0);
     [[nodiscard]] std::optional<std::int32_t> ReadFeederPosition() {
         return ReadParameter(ScannerMotor::kFeeder, 1);
@@ -632,6 +634,7 @@ private:
     std::int32_t m_drumOffset = 0;
     std::int32_t m_feederSlot = -2;
     // By the last move of the feeder.
+    bool m_isSlideStuck = false;
     bool m_hasToldOfJam = false;
 
     CSensorWindow m_window{GetSensorLayout(kScannerBirchII, 1)};

@@ -50,7 +50,8 @@ FeederResult CScannerSCSI::MoveFeederToPosition(std::int32_t position) {
     }
     m_link.WaitUntilReady();
     const bool hadErrors = m_link.ReportTransportErrors();
-    m_hasToldOfJam = hadErrors || result == FeederResult::kSlideNotPlaced;
+    m_isSlideStuck = result == FeederResult::kSlideNotPlaced;
+    m_hasToldOfJam = hadErrors || m_isSlideStuck;
     return hadErrors || m_link.IsAborted() ? FeederResult::kDeviceError : result;
 }
 

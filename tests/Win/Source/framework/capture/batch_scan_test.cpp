@@ -113,4 +113,13 @@ TEST_F(BatchScanTest, AFailingPositionIsListedAndTheBatchGoesOn) {
     EXPECT_THAT(messages, IsEmpty());
 }
 
+TEST_F(BatchScanTest, AStuckSlideEndsTheBatchAndIsToldOnce) {
+    Connect({.holder = Holder::SlideFeeder, .jammedPlace = 2});
+    preferences.SetFeederFromPosition(1);
+    preferences.SetFeederToPosition(4);
+    EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kCancelled);
+    EXPECT_EQ(browser.GetImageCount(), 2);
+    EXPECT_THAT(messages, testing::SizeIs(1));
+}
+
 }  // namespace
