@@ -135,6 +135,31 @@ public:
     }
 };
 
+// Qt's own takes "Day 2" for something inside the shown folder "Day", and empties the field when it is
+// chosen: "Day" was taken then.
+class PathCompleter : public QCompleter {
+public:
+    PathCompleter(QFileSystemModel& files, QObject* parent) : QCompleter(&files, parent), m_files(files) {}
+
+    QString pathFromIndex(const QModelIndex& index) const override {
+        const QString path = index.data(QFileSystemModel::FilePathRole).toString();
+        const QString shown = m_files.rootDirectory().filePath(QStringLiteral(".")).chopped(1);
+        return path.startsWith(shown) ? path.mid(shown.size()) : path;
+    }
+
+    QStringList splitPath(const QString& path) const override {
+        QDir folder = m_files.rootDirectory();
+        QString rest = path;
+        if (rest.startsWith(QStringLiteral("~/"))) rest.replace(0, 1, QDir::homePath());
+        while (rest.startsWith(QStringLiteral("../")) && folder.cdUp())
+            rest.remove(0, 3);
+        return QCompleter::splitPath(folder.absoluteFilePath(rest));
+    }
+
+private:
+    const QFileSystemModel& m_files;
+};
+
 class DesktopDialog : public QFileDialog {
 public:
     DesktopDialog(const CFileDialog& request, const DialogOwner& owner)
@@ -159,8 +184,11 @@ public:
         if (auto* types = findChild<QComboBox*>(QStringLiteral("fileTypeCombo")))
             types->installEventFilter(this);
         QObject::connect(this, &QFileDialog::filterSelected, this, [this] { TakeTypeIntoName(); });
-        if (const QLineEdit* field = GetNameField())
+        if (QLineEdit* field = GetNameField()) {
             QObject::connect(field, &QLineEdit::textChanged, this, &DesktopDialog::KeepTypedName);
+            if (auto* files = findChild<QFileSystemModel*>(QStringLiteral("qt_filesystem_model")))
+                field->setCompleter(new PathCompleter(*files, this));
+        }
     }
 
     // Empty for Cancel.

@@ -3,6 +3,7 @@
 
 #include <QApplication>
 #include <QColorDialog>
+#include <QCompleter>
 #include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QFileSystemModel>
@@ -215,6 +216,23 @@ TEST_F(FileDialogTest, AFolderWhoseNameBeginsTheTypedOneIsNotTaken) {
         ASSERT_EQ(dialog.DoModal(), static_cast<int>(IDOK));
         EXPECT_EQ(dialog.GetPathName(), Path("inside 2"));
     }
+}
+
+TEST_F(FileDialogTest, ACompletionGivesTheFolderThatItShows) {
+    QDir(m_folder.path()).mkdir("inside 2");
+    CFileDialog dialog(true);
+    dialog.m_chooseFolder = true;
+    dialog.m_initialFolder = Path("inside");
+    QTimer::singleShot(50, [this] {
+        auto* shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(shown);
+        const QCompleter& completer = *shown->findChild<QLineEdit*>("fileNameEdit")->completer();
+        const auto* files = shown->findChild<QFileSystemModel*>("qt_filesystem_model");
+        EXPECT_EQ(completer.pathFromIndex(files->index(m_folder.filePath("inside 2"))),
+                  m_folder.filePath("inside 2"));
+        shown->reject();
+    });
+    EXPECT_EQ(dialog.DoModal(), static_cast<int>(IDCANCEL));
 }
 
 TEST_F(FileDialogTest, ATypedPathStaysWholeWhenSaveIsClicked) {
