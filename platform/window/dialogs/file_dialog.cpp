@@ -212,6 +212,12 @@ public:
     void accept() override {
         if (QLineEdit* field = GetNameField()) {
             m_typedName = field->text();
+            if (acceptMode() == AcceptSave && m_typedName.contains(u'"')) {
+                // Qt reads them as marks between several files, and would save under the last part.
+                QMessageBox::warning(this, windowTitle(),
+                                     tr("The name of a file can't contain quotation marks."));
+                return;
+            }
             const QString path = directory().absoluteFilePath(m_typedName);
             if (acceptMode() == AcceptSave && !m_typedName.isEmpty() && QDir(path) == directory()) {
                 // The folder is shown already.

@@ -96,19 +96,23 @@ TEST_F(FileDialogTest, TheChosenTypeGivesTheExtension) {
     }
 }
 
-TEST_F(FileDialogTest, AsksAboutTheFileThatWouldBeReplaced) {
+TEST_F(FileDialogTest, SaysWhatIsWrongWithAName) {
     QFile(m_folder.filePath("f1.8.tif")).open(QIODevice::WriteOnly);
-    QString question;
-    QTimer::singleShot(400, [&question] {
-        auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-        ASSERT_TRUE(box);
-        question = box->text();
-        box->button(QMessageBox::No)->click();
-        QTimer::singleShot(0, [] { qobject_cast<QDialog*>(QApplication::activeModalWidget())->reject(); });
-    });
-    CFileDialog dialog(false, ".tif", "old", OFN_OVERWRITEPROMPT, kFilter);
-    EXPECT_EQ(Run(dialog, "f1.8"), static_cast<int>(IDCANCEL));
-    EXPECT_THAT(question.toStdString(), testing::HasSubstr("f1.8.tif"));
+    for (const auto& [name, reason] :
+         {std::pair("f1.8", "f1.8.tif already exists"), {"Print 8\"x10\"", "quotation marks"}}) {
+        QString said;
+        QTimer::singleShot(400, [&said] {
+            auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(box);
+            said = box->text();
+            box->reject();
+            QTimer::singleShot(0,
+                               [] { qobject_cast<QDialog*>(QApplication::activeModalWidget())->reject(); });
+        });
+        CFileDialog dialog(false, ".tif", "old", OFN_OVERWRITEPROMPT, kFilter);
+        EXPECT_EQ(Run(dialog, name), static_cast<int>(IDCANCEL));
+        EXPECT_THAT(said.toStdString(), testing::HasSubstr(reason));
+    }
 }
 
 TEST_F(FileDialogTest, ATypedFolderIsEnteredAndTheProposedNameComesBack) {
