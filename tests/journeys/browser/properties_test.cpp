@@ -163,10 +163,19 @@ TEST_F(Properties, TextsAreWrittenWhenTheyChangeAndNoKeywordIsLost) {
         EXPECT_EQ(text(CTagIPTC::kByline), "Somebody");
 
         SetFileReadOnly(spec.GetFullPath(), true);
-        user.ExpectBox("write-protected");
-        user.Enter(user.Control(window, kByline), "Ann");
-        user.WaitUntilIdle();
+        user.Click(user.Control(window, kByline));
+        user.Press('A', User::kControl);
+        user.Type("Ann");
+        // The first time the user can still copy the text, the second time it's given up.
+        for (const auto& [isOpen, shown] : {std::pair{true, "Ann"}, {false, "Somebody"}}) {
+            user.ExpectBox("write-protected");
+            user.Press('W', User::kControl);
+            user.WaitUntilIdle();
+            EXPECT_EQ(window.IsWindowVisible(), isOpen);
+            EXPECT_EQ(TextOf(window, kByline), shown);
+        }
         SetFileReadOnly(spec.GetFullPath(), false);
+        OpenProperties(user, 0);
         EXPECT_EQ(text(CTagIPTC::kByline), "Somebody");
 
         // The program ends while this is being typed.

@@ -138,8 +138,23 @@ void CQvxGeneralInfo::CommitFields() {
     for (Field& field : m_fields) {
         // What cannot be written stays as it was typed, and is tried again when a field is left.
         const CString text = field.edit.GetWindowText();
-        if (field.IsChanged() && m_owner.WriteIPTCField(field.dataSet)) field.remembered = text;
+        if (field.IsChanged())
+            (m_owner.WriteIPTCField(field.dataSet) ? field.remembered : field.refused) = text;
     }
+}
+
+bool CQvxGeneralInfo::FinishFields() {
+    if (m_isCommitting) return false;
+    const bool hasNewText = std::ranges::any_of(m_fields, [](const Field& field) {
+        return field.IsChanged() && field.edit.GetWindowText() != field.refused;
+    });
+    CommitFields();
+    if (hasNewText && std::ranges::any_of(m_fields, &Field::IsChanged)) return false;
+    for (Field& field : m_fields) {
+        if (field.IsChanged()) field.edit.SetWindowText(field.remembered);
+        field.refused.Empty();
+    }
+    return true;
 }
 
 void CQvxGeneralInfo::DisableEditing() {

@@ -35,6 +35,9 @@ public:
     bool IsCaption(const CWnd* control) const { return control == &m_caption; }
     // Has the owner write what was changed in the fields.
     void CommitFields();
+    // For a window that closes. False, and the text stays, when one cannot be written and the user learns it
+    // only now; the next time it gives way to what the file holds.
+    bool FinishFields();
     void DisableEditing();
     void UpdateButtons();
     void LayOut();
@@ -48,6 +51,8 @@ private:
         CTagIPTC::DataSet dataSet;
         // As the field returned it when it was last filled or written, so that other line ends are no change.
         CString remembered = {};
+        // What could not be written.
+        CString refused = {};
 
         bool IsChanged() const { return edit.GetWindowText() != remembered; }
     };

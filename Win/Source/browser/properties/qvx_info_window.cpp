@@ -146,7 +146,7 @@ void CQvxInfoWindow::Activate() {
 
 void CQvxInfoWindow::OnClose() {
     const bool closesAll = IsAltKeyDown();
-    CommitFields();
+    if (!m_generalPage->FinishFields()) return;
     ShowWindow(SW_HIDE);
     ResetName();
     UpdateWindowMenuItem(false);
