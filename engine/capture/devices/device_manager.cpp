@@ -140,15 +140,15 @@ bool CDeviceManager::Probe(const CDeviceID& start, bool iterate, bool stopAtFirs
     do {
         // The walk may come to its starting address again.
         if (FindDeviceIndex(probe->GetDeviceID()) != kNoDevice) continue;
-        if (std::unique_ptr<CDevice> device = MakeDevice(*probe)) {
-            m_devices.push_back(std::move(device));
+        if (std::unique_ptr<CDevice> device = ProbeDevice(*probe)) {
+            AddDevice(std::move(device));
             found = true;
         }
     } while (iterate && !(stopAtFirst && found) && probe->NextDevice());
     return found;
 }
 
-std::unique_ptr<CDevice> CDeviceManager::MakeDevice(CHWInterface& probe) {
+std::unique_ptr<CDevice> CDeviceManager::ProbeDevice(CHWInterface& probe) {
     InquiryData inquiry{};
     bool answers = false;
     std::optional<Identity> identity;
@@ -166,11 +166,20 @@ std::unique_ptr<CDevice> CDeviceManager::MakeDevice(CHWInterface& probe) {
     if (complaint != 0 || !identity) return nullptr;
 
     probe.Disconnect();
-    auto device = std::make_unique<CDevice>(m_scannerEngine, identity->kind, m_cameraEngine,
-                                            CreateInterface(probe.GetDeviceID()));
-    device->SetNames(identity->name, identity->modelName);
+    return MakeDevice(probe.GetDeviceID(), *identity);
+}
+
+std::unique_ptr<CDevice> CDeviceManager::MakeDevice(const CDeviceID& id, const Identity& identity) {
+    auto device =
+        std::make_unique<CDevice>(m_scannerEngine, identity.kind, m_cameraEngine, CreateInterface(id));
+    device->SetNames(identity.name, identity.modelName);
     GiveFolder(*device);
     return device;
+}
+
+std::int32_t CDeviceManager::AddDevice(std::unique_ptr<CDevice> device) {
+    m_devices.push_back(std::move(device));
+    return GetCount() - 1;
 }
 
 std::optional<CDeviceManager::Identity> CDeviceManager::IdentifyDevice(CHWInterface& probe,

@@ -74,6 +74,12 @@ public:
     void RefreshDeviceFolder(CDevice& device);
 
 protected:
+    struct Identity {
+        DeviceKind kind;
+        std::string name;
+        std::string modelName;
+    };
+
     virtual std::vector<std::string> ListDeviceFolders() = 0;
     // Null when there is no way to reach devices.
     virtual std::unique_ptr<CHWInterface> CreateInterface(const CDeviceID& id) = 0;
@@ -84,20 +90,18 @@ protected:
     // True when a device was added.
     virtual bool SearchBuses(const std::optional<CDeviceID>& preferred);
     bool Probe(const CDeviceID& start, bool iterate, bool stopAtFirst);
+    // Also for a device that doesn't answer at the moment.
+    std::unique_ptr<CDevice> MakeDevice(const CDeviceID& id, const Identity& identity);
+    // Returns its index.
+    std::int32_t AddDevice(std::unique_ptr<CDevice> device);
     std::int32_t FindDevice(const std::function<bool(const CDevice&)>& matches) const;
     // The scanner or camera composes the profile's device name from the name and the variant, which may be
     // null.
     void ApplyDeviceProfile(const CDevice& device, const std::string& name, const char* variant, bool force);
 
 private:
-    struct Identity {
-        DeviceKind kind;
-        std::string name;
-        std::string modelName;
-    };
-
     std::unique_ptr<CPlanesLease> TakePlanes() const;
-    std::unique_ptr<CDevice> MakeDevice(CHWInterface& probe);
+    std::unique_ptr<CDevice> ProbeDevice(CHWInterface& probe);
     std::optional<Identity> IdentifyDevice(CHWInterface& probe, const InquiryData& inquiry);
     void TellOfUnusableDevices();
     bool IsForScannersOnly() const;

@@ -4,6 +4,7 @@
 
 #include "Win/Cross/Source/colour/device_color_profiles.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
@@ -653,6 +654,36 @@ TEST_F(CameraJourney, TheBackWorksAfterALookAtTheDeviceListAndAfterItWasUnplugge
         AnnounceDeviceChange(user);
         ExpectAlike(capture(), first, 3, "after its return");
         EXPECT_EQ(CountCaptures(), 2);
+    });
+}
+
+TEST_F(CameraJourney, ABackThatIsAwayStaysChosenWhenTheDeviceListIsCancelled) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        const std::string title = Title(user);
+        for (const bool returnsMeanwhile : {false, true}) {
+            m_back->Unplug();
+            user.WaitUntil([] { return Form().GetCameraStatus() == BackStatus::kNoBack; });
+            user.Choose("Maintenance > Devices");
+            CWnd& list = user.WaitForWindow("Devices");
+            if (returnsMeanwhile) m_back->Plug();
+            user.Click(user.Control(list, IDCANCEL));
+            user.WaitUntilIdle();
+            EXPECT_TRUE(Form().IsCameraMode() && View().HasImage());
+            EXPECT_EQ(Title(user), title);
+            EXPECT_TRUE(returnsMeanwhile || !Form().GetDlgItem(kCaptureButton)->IsWindowEnabled());
+            m_back->Plug();
+            user.WaitUntil([] { return Form().IsCameraInUse() && Form().CanCapture(); });
+        }
+        Press(user, kCaptureButton);
+        ExpectScene(ReadChartInPreview(user, PlaceOnSensor), 35);
+
+        // As when the user has refused to choose among new devices.
+        user.Do([] { Form().GetDeviceManager()->Select(CDeviceManager::kNoDevice); });
+        user.WaitUntil([] { return !Form().GetDlgItem(kCaptureButton)->IsWindowEnabled(); });
+        user.ExpectBox("No device found");
+        user.Do([] { Form().OnCapture(); });
     });
 }
 

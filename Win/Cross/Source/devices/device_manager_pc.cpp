@@ -123,6 +123,22 @@ void CDeviceManagerPC::OnSelectionChanged(std::int32_t index, bool force) {
         CDeviceManager::OnSelectionChanged(index, force);
 }
 
+std::optional<CDeviceManagerPC::ChosenDevice> CDeviceManagerPC::GetChosenDevice() const {
+    const CDevice* device = GetSelectedDevice();
+    if (!device || device->IsVirtual()) return std::nullopt;
+    return ChosenDevice{device->GetTransport()->GetDeviceID(),
+                        {device->GetKind(), device->GetName(), device->GetModelName()},
+                        FindRecord(*device)};
+}
+
+bool CDeviceManagerPC::SelectAgain(const ChosenDevice& chosen) {
+    // A later search may have found it.
+    if (Reselect(chosen.id)) return true;
+    if (!chosen.record || !CDriverDevices::Get().KeepMissing(chosen.record)) return false;
+    Select(AddDevice(MakeDevice(chosen.id, chosen.identity)));
+    return true;
+}
+
 bool CDeviceManagerPC::IsHardwareDevice(const CDevice& device, bool checkName) {
     return device.GetTransport() && !(checkName && ContainsNoCase(device.GetName(), "VIRTUAL"));
 }

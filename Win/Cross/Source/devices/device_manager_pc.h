@@ -2,6 +2,9 @@
 // and under which name colour management knows them.
 #pragma once
 
+#include <optional>
+
+#include "Win/Cross/Source/devices/driver_devices.h"
 #include "engine/capture/devices/device_manager.h"
 #include "platform/base/string.h"
 
@@ -22,6 +25,17 @@ public:
     bool SelectDeviceOfKind(DeviceKind kind, bool isVirtual, bool notify);
     bool SelectFirstCamera() { return SelectDeviceOfKind(DeviceKind::Camera, false, false); }
     bool SelectFirstScanner() { return SelectDeviceOfKind(DeviceKind::Scanner, false, false); }
+
+    // What it takes to select a device again that a search has not found.
+    struct ChosenDevice {
+        CDeviceID id;
+        Identity identity;
+        CDriverDevices::Record record;
+    };
+    // Nothing for a virtual device.
+    std::optional<ChosenDevice> GetChosenDevice() const;
+    // It may be away; it works as soon as it is back at its address. False when another device is there.
+    bool SelectAgain(const ChosenDevice& chosen);
 
     static bool IsVirtualDevice(const CDevice& device) { return device.IsVirtual(); }
     static bool IsHardwareDevice(const CDevice& device, bool checkName);

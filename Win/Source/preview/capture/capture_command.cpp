@@ -84,6 +84,10 @@ void CPreviewWindow::CaptureImage() {
 
 bool CPreviewWindow::CanStartCapture() {
     if (!m_pCaptureFlow) return false;
+    if (!GetCurrentDevice()) {
+        ReportNoDevice();
+        return false;
+    }
     if (IsCameraMode()) {
         // A camera model doesn't help where there is no back.
         if ((IsCurrentDeviceHardware(true) || IsCameraInUse()) && !HasCameraModel()) return false;

@@ -139,7 +139,7 @@ bool CPreviewWindow::IsDeviceAtWork() const {
 }
 
 bool CPreviewWindow::CanCapture() const {
-    if (IsDeviceAtWork()) return false;
+    if (IsDeviceAtWork() || !GetCurrentDevice()) return false;
     if (!IsCameraMode()) return !IsRawFileScanner(GetCurrentDevice());
     // The command says that it has to be chosen first.
     if (GetApp()->GetPreferences()->GetCameraType() == kBodyNone) return true;
@@ -171,6 +171,9 @@ void CPreviewWindow::UpdateCalibrationCommandUI(CCmdUI* item) {
 void CPreviewWindow::UpdateCaptureButton() {
     const bool canCapture = CanCapture();
     m_pControls->Enable(kCaptureButton, canCapture);
+    if (!GetCurrentDevice())
+        return m_pControls->SetTip(
+            kCaptureButton, GetLocalizedString("No device found! Please check the device list.", 41691));
     if (!IsCameraMode())
         return m_pControls->SetTip(kCaptureButton, GetLocalizedString("Scan a preview", 43119));
     if (canCapture || IsDeviceAtWork())

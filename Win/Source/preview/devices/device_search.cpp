@@ -179,15 +179,19 @@ void CPreviewWindow::UpdateUpgradeMenuItem(bool cameraMode) {
 void CPreviewWindow::ShowDeviceList() {
     if (!m_pDeviceManager || m_pDeviceListDialog || IsAppQuitting()) return;
     const std::optional<DeviceFacts> before = GetFacts(GetCurrentDevice());
+    const auto chosen = m_pDeviceManager->GetChosenDevice();
     try {
         RunDeviceListDialog();
         if (IsAppQuitting()) return;
-        // Also after Cancel: the dialog's search may have lost the device, or a new search taken another one.
+        // Also after Cancel: a new search may have taken another device, or none.
         const std::optional<DeviceFacts> after = GetFacts(GetCurrentDevice());
+        // The dialog's search loses a device that is away. It stays the chosen one until the user takes
+        // another.
+        const bool isLost = before && !after && !(chosen && m_pDeviceManager->SelectAgain(*chosen));
         m_pDeviceManager->MarkTransportInUse();
         RememberCurrentDevice();
         if (after && after != before) ApplyDeviceMode();
-        if (before && !after) ReportLostDevice(before->kind);
+        if (isLost) ReportLostDevice(before->kind);
         if (!IsCameraMode()) GetApp()->CloseImportWindow();
     } catch (...) {
         ReportCommandFailure(__FILE__, __LINE__);
