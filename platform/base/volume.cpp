@@ -121,6 +121,13 @@ CString GetVolumeLabel(const CString& path) {
     return {};
 }
 
+bool IsVolumeReadOnly(const CString& path) {
+    if (const auto simulated = FindSimulated(path)) return simulated->second == DRIVE_CDROM;
+    const std::string host = ExistingHostPath(path);
+    struct statvfs status;
+    return !host.empty() && statvfs(host.c_str(), &status) == 0 && (status.f_flag & ST_RDONLY);
+}
+
 bool GetVolumeFreeSpace(const CString& path, std::uint64_t& bytes) {
     const std::string host = ExistingHostPath(path);
     struct statvfs status;

@@ -34,5 +34,8 @@ CString GetVolumeRoot(const CString& path);
 // Empty for volumes without one.
 CString GetVolumeLabel(const CString& path);
 
+// Nobody can write there, whatever the rights of a file.
+bool IsVolumeReadOnly(const CString& path);
+
 // What this user may still write there, in bytes. False, and the last error set, when it cannot be known.
 bool GetVolumeFreeSpace(const CString& path, std::uint64_t& bytes);

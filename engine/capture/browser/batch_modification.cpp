@@ -50,15 +50,18 @@ ModifyResult ToModifyResult(NeutralizeResult result) {
 }
 
 // A failure of one file doesn't end the run.
-ModifyResult TryChange(const CFileSpec& file, const std::function<ModifyResult()>& change) try {
-    const ModifyResult result = change();
+ModifyResult TryChange(const CFileSpec& file, const std::function<ModifyResult()>& change) {
+    ModifyResult result = ModifyResult::kFailed;
+    try {
+        result = change();
+    } catch (const std::bad_alloc&) {
+        throw;
+    } catch (const std::exception& failure) {
+        DebugLog(kDebugLogAlways, "%s was not changed: %s", file.GetFullPath().c_str(), failure.what());
+        if (gStreamFactory->IsDiskFullError(failure)) return ModifyResult::kDiskFull;
+    }
     const bool isProtected = result == ModifyResult::kFailed && gStreamFactory->IsMarkedReadOnly(file);
     return isProtected ? ModifyResult::kProtected : result;
-} catch (const std::bad_alloc&) {
-    throw;
-} catch (const std::exception& failure) {
-    DebugLog(kDebugLogAlways, "%s was not changed: %s", file.GetFullPath().c_str(), failure.what());
-    return gStreamFactory->IsDiskFullError(failure) ? ModifyResult::kDiskFull : ModifyResult::kFailed;
 }
 
 std::string DescribeFailure(ModifyResult result) {
@@ -117,8 +120,8 @@ public:
 
     Outcome Run(std::span<const CFileSpec> files) {
         const std::vector<CFileSpec> all(files.begin(), files.end());
-        if (m_options.m_bRename) {
-            if (const ModifyResult result = TryRenamingInFolder(); result != ModifyResult::kOK)
+        if (m_options.m_bRename && !files.empty()) {
+            if (const ModifyResult result = TryRenamingBeside(files.front()); result != ModifyResult::kOK)
                 return {result, all};
         }
         // An added setting takes nothing away, also not what the user has changed in the shown image.
@@ -193,10 +196,10 @@ private:
     }
 
     // The name changes last, when the rest cannot be taken back.
-    ModifyResult TryRenamingInFolder() const {
+    ModifyResult TryRenamingBeside(const CFileSpec& file) const {
         const CFileSpec freeName = m_model.GetNewImageFileSpec();
         // Without a commit it leaves no trace.
-        return TryChange(freeName,
+        return TryChange(file,
                          [&] { return ToModifyResult(gStreamFactory->MakeNewFile(freeName) != nullptr); });
     }
 

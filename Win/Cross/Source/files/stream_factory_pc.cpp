@@ -158,8 +158,9 @@ std::string CStreamFactoryPC::GetFirmwarePath(const std::string& name) {
 }
 
 bool CStreamFactoryPC::IsMarkedReadOnly(const CFileSpec& spec) {
+    const CString path = spec.GetFullPath();
     FileInformation information;
-    return GetFileInformation(spec.GetFullPath(), information) && information.isReadOnly;
+    return GetFileInformation(path, information) && (information.isReadOnly || IsVolumeReadOnly(path));
 }
 
 bool CStreamFactoryPC::RemoveFile(const CFileSpec& spec) {

@@ -1,5 +1,6 @@
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/pipeline/image/image_buffer.h"
+#include "platform/base/volume.h"
 #include "tests/Win/Source/framework/capture/flow_fixture.h"
 #include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/full_disk.h"
@@ -351,6 +352,10 @@ TEST_F(ScannerRoadTest, NoCommandChangesAWriteProtectedFile) {
     EXPECT_THAT(Finish(flow->QueuePreprocessTask(file, "Image 1")).GetStatusText(),
                 HasSubstr("write-protected"));
     EXPECT_TRUE(gStreamFactory->IsMarkedReadOnly(file));
+
+    SetFileReadOnly(file.GetFullPath(), false);
+    const SimulatedVolume disc(file.GetPath(), DRIVE_CDROM);
+    EXPECT_EQ(GiveSetting(file, JobSettingMode::kAddAsDefault, 60, 5), ModifyResult::kProtected);
     EXPECT_TRUE(folder.Read("Image 1.qvx") == original);
 }
 
