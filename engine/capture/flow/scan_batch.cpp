@@ -7,6 +7,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/foundation/threads/progress.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/imagemodel/setups/setup_handler.h"
@@ -109,6 +110,10 @@ ScanStatus CCaptureFlow::ScanBatch::ScanPosition() {
     const std::int8_t variant = m_description.GetFrameVariant();
 
     ScanStatus status = m_flow.RecognizeFrame(*m_scanner, kModeHome);
+    // No holder has the code of a custom frame, and the crop was drawn in that one.
+    const FrameFormat* former = GetFrameManager().FindFrame(frame);
+    if (former && former->IsCustom() && m_preferences.GetCropOption() == kCurrentCrop)
+        m_description.SetFrame(frame, variant);
     if (status == ScanStatus::kOK) {
         if (m_description.GetFrame() != frame) Notify(ScanEvent::kFrameChanged);
         const bool onStrip =

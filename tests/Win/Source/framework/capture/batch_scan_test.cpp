@@ -57,6 +57,13 @@ TEST_F(BatchScanTest, APreviewLeavesACustomFrameUntilThereIsAnotherHolder) {
     EXPECT_EQ(preview(custom), custom);
     EXPECT_EQ(preview(custom), custom);
 
+    description.SetCrop(0.5f, 1, 3.5f, 2.5f);
+    constexpr std::int32_t currentCrop = 1;
+    preferences.SetCropOption(currentCrop);
+    EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+    ASSERT_EQ(browser.GetImageCount(), 1);
+    EXPECT_NEAR(1.0 * browser.GetImage(0)->GetHeight() / browser.GetImage(0)->GetWidth(), 0.5, 0.02);
+
     device->Load(Holder::Large4x5, Film::Slide);
     EXPECT_EQ(preview(custom), kFrame4x5);
     EXPECT_EQ(preview(custom), custom) << "chosen again";
