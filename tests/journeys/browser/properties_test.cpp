@@ -178,9 +178,14 @@ TEST_F(Properties, TextsAreWrittenWhenTheyChangeAndNoKeywordIsLost) {
         OpenProperties(user, 0);
         EXPECT_EQ(text(CTagIPTC::kByline), "Somebody");
 
-        // The program ends while this is being typed.
+        // The program ends while this is being typed, but not while it would be lost.
         user.Click(Caption(window));
         user.Type("Unfinished");
+        SetFileReadOnly(spec.GetFullPath(), true);
+        user.ExpectBox("write-protected");
+        user.Press('Q', User::kControl);
+        user.WaitUntilIdle();
+        SetFileReadOnly(spec.GetFullPath(), false);
     });
     std::ostringstream bytes;
     bytes << std::ifstream(HostInHome("day/one.qvx")).rdbuf();

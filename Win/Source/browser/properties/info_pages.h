@@ -35,7 +35,7 @@ public:
     bool IsCaption(const CWnd* control) const { return control == &m_caption; }
     // Has the owner write what was changed in the fields.
     void CommitFields();
-    // For a window that closes. False, and the text stays, when one cannot be written and the user learns it
+    // Before the window closes. False, and the text stays, when one cannot be written and the user learns it
     // only now; the next time it gives way to what the file holds.
     bool FinishFields();
     void DisableEditing();

@@ -146,7 +146,7 @@ void CQvxInfoWindow::Activate() {
 
 void CQvxInfoWindow::OnClose() {
     const bool closesAll = IsAltKeyDown();
-    if (!m_generalPage->FinishFields()) return;
+    if (!FinishFields()) return;
     ShowWindow(SW_HIDE);
     ResetName();
     UpdateWindowMenuItem(false);
@@ -235,6 +235,10 @@ bool CQvxInfoWindow::ReloadThumbnail() {
 
 void CQvxInfoWindow::CommitFields() {
     m_generalPage->CommitFields();
+}
+
+bool CQvxInfoWindow::FinishFields() {
+    return m_generalPage->FinishFields();
 }
 
 void CQvxInfoWindow::SelectLastSetting() {

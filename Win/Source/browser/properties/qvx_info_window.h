@@ -42,6 +42,8 @@ public:
     void SelectLastSetting();
     // A text that is being typed goes to the file.
     void CommitFields();
+    // For the end of the window or the program: false when one can't be, and the user learns it only now.
+    bool FinishFields();
     void UpdateWindowMenuItem(bool add);
     // Of its item in the Window menu; -1 without one.
     std::int32_t GetMenuCommand() const { return m_menuCommand; }

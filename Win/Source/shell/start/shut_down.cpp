@@ -117,9 +117,10 @@ bool CApp::ConfirmExit() {
     }
     // No device is polled and no second Exit begins while the user is asked.
     const CBusyLock busy;
+    auto* properties = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow());
     const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan);
-    if ((!batch || batch->ConfirmDropping(m_pMainFrame)) && ConfirmStoppingTasks(*form->GetCaptureFlow()) &&
-        form->ConfirmLeavingImage())
+    if ((!properties || properties->FinishFields()) && (!batch || batch->ConfirmDropping(m_pMainFrame)) &&
+        ConfirmStoppingTasks(*form->GetCaptureFlow()) && form->ConfirmLeavingImage())
         return true;
     m_bExitPending = false;
     return false;
