@@ -134,6 +134,13 @@ TEST_F(ScanJourney, AMagazineGetsAJobFolderAndWrongNumbersAreRefused) {
         EXPECT_EQ(Preferences().GetFeederToPosition(), 0);
         EXPECT_EQ(ListDisk(jobs), Names{"Roll_A 001"});
         EXPECT_EQ(ListDisk(jobs + "Roll_A 001").size(), 2U);
+
+        user.Click(user.Control(window, kScan));
+        user.WaitUntil([&] { return std::filesystem::exists(jobs + "Roll_A 002"); });
+        user.Click(user.Control(user.WaitForWindow("Progress"), "Stop"));
+        WaitForTasks(user);
+        EXPECT_EQ(ListDisk(jobs), Names{"Roll_A 001"});
+        EXPECT_EQ(List(Folder()), ListDisk(jobs + "Roll_A 001"));
     });
 }
 

@@ -19,6 +19,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/base/error.h"
+#include "platform/base/file_system.h"
 
 namespace {
 
@@ -48,6 +49,8 @@ bool CPreviewWindow::ScanToQvxFiles(const std::function<void()>& storeChoices) {
     m_pPreview->ShowStatusMessage(0);
     const CDeviceCommand command;
     const DisplayState mode = m_pCaptureFlow->GetDisplayState();
+    const CFileSpec formerFolder = m_pThumbnailHandler->GetCurrentFolder();
+    CFileSpec folder;
     bool scanned = false;
     try {
         PrepareRawFileScan();
@@ -55,12 +58,19 @@ bool CPreviewWindow::ScanToQvxFiles(const std::function<void()>& storeChoices) {
         // A remote request may come before the window was ever opened.
         if (gScanQvxDestination.GetFullPath().empty()) CScanQvxWindow::ChooseDefaultDestination();
         scanned = !gScanQvxDestination.GetFullPath().empty();
-        if (scanned) ScanFramesInto(ChooseDestination(*scanner));
+        if (scanned) {
+            folder = ChooseDestination(*scanner);
+            ScanFramesInto(folder);
+        }
     } catch (...) {
         scanned = false;
         ReportRawScanFailure();
     }
     m_pCaptureFlow->SetDisplayState(mode);
+    // A run that was stopped in its first frame leaves no trace.
+    const bool isNewFolder = !folder.GetFullPath().empty() && !folder.IsEqual(gScanQvxDestination);
+    if (isNewFolder && RemoveDirectory(folder.GetFullPath()) && !IsAppQuitting())
+        m_pThumbnailHandler->ShowFolder(formerFolder);
     return scanned;
 }
 
