@@ -663,8 +663,10 @@ TEST_F(CameraJourney, ABackThatIsAwayStaysChosenWhenTheDeviceListIsCancelled) {
         Press(user, kCaptureButton);
         const std::string title = Title(user);
         for (const bool returnsMeanwhile : {false, true}) {
+            EXPECT_TRUE(user.CanChoose("Window > Live Video"));
             m_back->Unplug();
-            user.WaitUntil([] { return Form().GetCameraStatus() == BackStatus::kNoBack; });
+            user.WaitUntil([] { return !Form().IsCameraInUse(); });
+            EXPECT_FALSE(user.CanChoose("Window > Live Video"));
             user.Choose("Maintenance > Devices");
             CWnd& list = user.WaitForWindow("Devices");
             if (returnsMeanwhile) m_back->Plug();

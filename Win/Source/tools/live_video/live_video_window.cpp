@@ -44,6 +44,12 @@ bool IsBackSelected() {
     return form && form->GetCurrentCamera() && form->IsCurrentDeviceHardware(true);
 }
 
+// The command says that a camera model has to be chosen first.
+bool IsBackReadyForVideo() {
+    return GetApp()->GetPreferences()->GetCameraType() == kBodyNone ||
+           GetMainPreviewWindow()->IsCameraInUse();
+}
+
 bool IsActiveAndVisible(const CWnd* window) {
     return WindowIsVisible(window) && window == CWnd::GetActiveWindow();
 }
@@ -55,7 +61,9 @@ CLiveVideoWindow* CLiveVideoWindow::Get() {
 }
 
 bool CLiveVideoWindow::IsPossible() {
-    return Get() && IsBackSelected() && GetLiveCamera()->HasLiveVideo();
+    const CLiveVideoWindow* window = Get();
+    return window && IsBackSelected() && GetLiveCamera()->HasLiveVideo() &&
+           (window->IsWindowVisible() || IsBackReadyForVideo());
 }
 
 bool CLiveVideoWindow::OnInitDialog() {
