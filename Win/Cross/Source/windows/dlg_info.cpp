@@ -35,6 +35,10 @@ bool CDlgInfo::Create() {
 }
 
 void CDlgInfo::Show(bool showStopButton, bool showProgress) {
+    if (!IsWindowVisible()) {
+        const CWnd* focus = GetFocus();
+        m_formerFocus = focus ? focus->m_hWnd : nullptr;
+    }
     // One that was made before the main window could otherwise be clicked behind it.
     if (m_hWnd && !GetOwner()) SetOwner(AfxGetMainWnd());
     EnableApplicationWindows(false);
@@ -52,6 +56,9 @@ void CDlgInfo::Show(bool showStopButton, bool showProgress) {
 
 void CDlgInfo::Hide() {
     Release();
+    // The user goes on typing where they were: in the main window, letters are commands.
+    CWnd* former = FromHandlePermanent(std::exchange(m_formerFocus, nullptr));
+    if (former && former->IsWindowVisible() && GetActiveWindow() == this) former->SetFocus();
     ShowWindow(SW_HIDE);
 }
 

@@ -53,4 +53,5 @@ protected:
 
 private:
     bool m_holdsMainWindows = false;
+    HWND m_formerFocus = nullptr;
 };

@@ -4,6 +4,7 @@
 
 #include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
+#include "platform/window/controls/edit.h"
 #include "platform/window/window_constants.h"
 #include "tests/support/engine/application_stand_in.h"
 
@@ -90,6 +91,21 @@ TEST_F(ProgressPCTest, WhatIsTypedOnWhenItOpensStopsNothing) {
         CWnd::GetFocus()->PostMessage(WM_KEYUP, key);
         EXPECT_FALSE(m_progress.CheckCancel()) << key;
     }
+}
+
+TEST_F(ProgressPCTest, TheUserGoesOnWhereTheyWere) {
+    CWnd mainWindow;
+    mainWindow.CreateEx(0, nullptr, "Main", WS_POPUP | WS_VISIBLE, CRect(0, 0, 90, 50), nullptr);
+    CWnd properties;
+    properties.CreateEx(0, nullptr, "Properties", WS_POPUP | WS_VISIBLE, CRect(0, 0, 90, 50), &mainWindow);
+    CEdit caption;
+    caption.Create(WS_CHILD | WS_VISIBLE, CRect(0, 0, 80, 20), &properties, 7);
+    caption.SetFocus();
+    m_progress.Start(10, "R");
+    EXPECT_NE(CWnd::GetFocus(), &caption);
+    m_progress.Start(20, "W");
+    m_progress.End();
+    EXPECT_EQ(CWnd::GetFocus(), &caption);
 }
 
 TEST_F(ProgressPCTest, WithoutStopItIsAMessage) {
