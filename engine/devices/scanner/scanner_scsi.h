@@ -117,6 +117,9 @@ public:
     bool CanReachScale(std::int32_t resolution) override;
 
     float GetFrameWidth(FrameId frameId, std::int32_t variant) const;
+    // The frame may have changed since the crop was chosen. What lies outside is not scanned, and the rest
+    // must not be stretched in its place.
+    bool IsCropInFrame(const CImageDescription& description) const;
     // The width that the sensor covers at a resolution, and its limits for a frame category.
     float GetScanWidthAt(float resolution) const;
     float GetHolderResolution(FrameCategory category) const;

@@ -36,6 +36,7 @@ enum class [[nodiscard]] ScanStatus : std::int16_t{
     kNoClearLight = 21,
     kBusy = 22,
     kNoInkProfile = 23,
+    kCropOutsideFrame = 24,
 };
 
 // After StartScan: whether the source will deliver lines.

@@ -19,6 +19,11 @@ constexpr float kResolutionSteps[] = {1600, 2040, 2400, 3000};
 constexpr float kResolutionTolerance = 0.4f;
 // How far the lens may zoom beyond the resolution at which the sensor just covers a frame.
 constexpr float kZoomReserve = 1.02f;
+// A crop that was chosen in another picture of the frame may be wider by rounding. Nobody sees the
+// difference.
+constexpr double kWidthTolerance = 0.002;
+// In centimetres. The search for frames tells where one ends to a line of its own.
+constexpr double kEndTolerance = 0.05;
 
 }  // namespace
 
@@ -41,6 +46,18 @@ float CScannerSCSI::GetFrameWidth(FrameId frameId, std::int32_t variant) const {
     const float width = frames.GetMaxResolution(frameId, variant);
     return frameId < kFirstCustomFrame ? width
                                        : std::max(width, GetHolderResolution(frames.GetCategory(frameId)));
+}
+
+bool CScannerSCSI::IsCropInFrame(const CImageDescription& description) const {
+    const FrameId frame = description.GetFrame();
+    const std::int32_t variant = description.GetFrameVariant();
+    const double width = GetFrameWidth(frame, variant);
+    const double length = GetFrameManager().GetFrameLength(frame, variant);
+    const double outputPixel = kCentimetresPerInch / description.GetEffectiveResolution();
+    const double across = std::max(outputPixel, width * kWidthTolerance);
+    const double along = std::max(outputPixel, kEndTolerance);
+    return description.GetCropLeft() >= -across && description.GetCropRight() <= width + across &&
+           description.GetCropTop() >= -along && description.GetCropBottom() <= length + along;
 }
 
 float CScannerSCSI::GetMaxWidth(bool highResolution, const CImageDescription* description) {

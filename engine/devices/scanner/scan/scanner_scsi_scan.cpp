@@ -83,6 +83,8 @@ ScanStatus CScannerSCSI::PrepareScan(const ScanRequest& request) {
         if (MoveFeederToCurrentSlot() != FeederResult::kOK) return ScanStatus::kCancelled;
     }
     if (!m_description->ValidateFrame()) return ScanStatus::kInvalidFrame;
+    const bool scansCrop = !m_noOffsets && !m_calibrationMode;
+    if (scansCrop && !IsCropInFrame(*m_description)) return ScanStatus::kCropOutsideFrame;
     if (!CheckHolderAgainstFrame(m_description->GetFrame(), true)) return ScanStatus::kCancelled;
     SetFrame(m_description->GetFrame(), m_description->GetFrameVariant());
 

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "common/scope_exit.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/film_detection/film_detector.h"
 #include "tests/engine/devices/scanner/model_scanner.h"
 #include "tests/engine/devices/scanner/scanner_fixture.h"
@@ -112,6 +114,25 @@ TEST_F(Models, EachShowsItsCropAndItsPreviewInPlace) {
         const double perCentimetre = 300 / scanner.GetMaxWidth();
         ExpectCorner(Scan({.wholeArea = true, .previewSpec = &preview}), 1.2 * perCentimetre,
                      1.1 * perCentimetre, white);
+    }
+}
+
+TEST_F(Models, ACropIsNotStretchedWhenItsFrameHasBecomeSmaller) {
+    Connect(kT50, 1);
+    CFrameManager& frames = GetFrameManager();
+    const FrameId plate = frames.SetCustomFrame(kFrameTransmission, kNoFrame, 2, 5.2f, 5.8f, "Plate");
+    const ScopeExit remove([&] { frames.DeleteCustomFrame(plate); });
+    Connect(kT50, plate);
+    description.SetResolution(300);
+    description.SetCrop(0, 0, 5.2f, 5.8f);
+    const std::tuple<float, float, ScanStatus> cases[] = {{5.2f, 5.8f, ScanStatus::kOK},
+                                                          {4.0f, 5.8f, ScanStatus::kCropOutsideFrame},
+                                                          {5.2f, 5.0f, ScanStatus::kCropOutsideFrame}};
+    for (const auto& [width, length, status] : cases) {
+        frames.SetCustomFrame(kFrameTransmission, plate, 2, width, length, "Plate");
+        device->opticResolution = scanner.GetFrameOpticalResolution();
+        EXPECT_EQ(scanner.StartScan({.description = &description}).status, status) << width << " " << length;
+        scanner.EndScan();
     }
 }
 
