@@ -1,5 +1,8 @@
 #include "Win/Source/batch/batch_entry.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
@@ -9,6 +12,7 @@
 #include "engine/capture/devices/device.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/archives/key_coder.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/image/image_data.h"
 #include "platform/base/file_system.h"
 #include "platform/base/volume.h"
@@ -17,6 +21,11 @@ namespace {
 
 constexpr LocationId kBatchLocation = 9;
 constexpr char kListKey[] = "BatchList";
+
+// In centimetres. Each kind of optics has its own width.
+std::array<double, 4> GetArea(const FrameFormat& frame) {
+    return {frame.offset, frame.length, frame.widthB, frame.widthD};
+}
 
 }  // namespace
 
@@ -30,6 +39,8 @@ void CBatchEntry::WriteTagged(CKeyCoder& coder) const {
     coder.WriteString("SetupName", GetSetupName());
     coder.WriteBool("SetupIsUserDefined", m_isUserSetup);
     coder.WriteString("ScannerModel", m_scannerModel);
+    coder.WriteString("FrameName", m_frameName);
+    coder.WriteDoubleArray("FrameArea", m_frameArea.data(), std::ssize(m_frameArea));
 }
 
 void CBatchEntry::ReadTagged(CKeyCoder& coder) {
@@ -44,11 +55,18 @@ void CBatchEntry::ReadTagged(CKeyCoder& coder) {
         description.SetFrameVariant(static_cast<std::int8_t>(coder.ReadLong("FrameVariant")));
     SetSetup(coder.ReadString("SetupName"), coder.ReadBool("SetupIsUserDefined"));
     if (coder.HasKey("ScannerModel")) m_scannerModel = coder.ReadString("ScannerModel");
+    if (coder.HasKey("FrameName")) m_frameName = coder.ReadString("FrameName");
+    std::int32_t count = std::ssize(m_frameArea);
+    if (coder.HasKey("FrameArea")) coder.ReadDoubleArray("FrameArea", m_frameArea.data(), count);
 }
 
 void CBatchEntry::SetSettings(const CImageCorrection& correction, const CImageDescription& description) {
     CopyImageSetting(&correction, &description, m_settings.GetDescription(), m_settings.GetCorrection());
     *m_settings.GetDescription() = description;
+    const FrameFormat* frame = GetFrameManager().FindFrame(description.GetFrame(), false);
+    const bool isCustom = frame && frame->IsCustom();
+    m_frameName = isCustom ? frame->name : "";
+    m_frameArea = isCustom ? GetArea(*frame) : std::array<double, 4>{};
 }
 
 void CBatchEntry::CopySettingsTo(CImageData& image) const {
@@ -60,6 +78,18 @@ void CBatchEntry::CopySettingsTo(CImageData& image) const {
 
 std::int64_t CBatchEntry::GetByteSize() const {
     return GetDescription().GetByteSize(m_settings.GetCorrection()->GetMode());
+}
+
+const FrameFormat* CBatchEntry::FindFrame() const {
+    const FrameFormat* frame = GetFrameManager().FindFrame(GetDescription().GetFrame(), false);
+    if (!frame || m_frameName.empty() || frame->name == m_frameName) return frame;
+    // It may have got another name since.
+    const auto isSame = [](double left, double right) { return std::abs(left - right) < 0.001; };
+    return std::ranges::equal(GetArea(*frame), m_frameArea, isSame) ? frame : nullptr;
+}
+
+bool CBatchEntry::HasFrame() const {
+    return FindFrame() && CImageDescription(GetDescription()).ValidateFrame();
 }
 
 void CBatchEntry::SetScanner(const CDevice& scanner) {

@@ -2,6 +2,7 @@
 // owns the list.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <string>
 #include <vector>
@@ -30,6 +31,10 @@ public:
     const CImageDescription& GetDescription() const { return *m_settings.GetDescription(); }
     const CImageCorrection& GetCorrection() const { return *m_settings.GetCorrection(); }
     std::int64_t GetByteSize() const;
+    // Null when the user has deleted it, also when another one has its number by now.
+    const FrameFormat* FindFrame() const;
+    // Whether the connected scanner can scan it.
+    bool HasFrame() const;
 
     // Whose film and holder the settings are for. An entry of a preset has any scanner of the model, and one
     // of an older preset any scanner.
@@ -71,6 +76,9 @@ public:
 private:
     CImageSetting m_settings{std::make_unique<CImageCorrection>(), std::make_unique<CImageDescription>()};
     bool m_isUserSetup = false;
+    // The custom frame as it was. No name for a built-in one, and in older presets.
+    std::string m_frameName;
+    std::array<double, 4> m_frameArea{};
     std::string m_scannerModel;
     std::string m_scannerName;
     CString m_path;

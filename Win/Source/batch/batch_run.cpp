@@ -14,6 +14,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 
 namespace {
@@ -181,8 +182,9 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
 }
 
 void CBatchRun::Scan(CBatchEntry& entry) try {
-    if (!CImageDescription(entry.GetDescription()).ValidateFrame())
-        return entry.SetFailed(GetLocalizedString("The scanner has no such frame", 62009));
+    if (!entry.HasFrame()) return entry.SetFailed(GetLocalizedString("The scanner has no such frame", 62009));
+    if (!GetDeviceScanner()->IsCropInFrame(entry.GetDescription()))
+        return entry.SetFailed(GetLocalizedString("The crop lies outside the frame", 62217));
     if (GetApp()->GetPreferences()->GetPreviewBatch() || ShowsStoredImage(m_form)) {
         m_pShownEntry = &entry;
         if (!ShowBatchEntry(m_form, entry, true) || m_stopped) return BreakOff(entry);

@@ -34,10 +34,11 @@ int CountFeederPlaces() {
     return scanner && scanner->IsConnected() ? scanner->GetHolderSlotCount() : 0;
 }
 
-CString DescribeFrame(const CImageDescription& description) {
-    const FrameFormat* frame = GetFrameManager().FindFrame(description.GetFrame(), false);
+CString DescribeFrame(const CBatchEntry& entry) {
+    const FrameFormat* frame = entry.FindFrame();
     const CString name = frame ? frame->name : "?";
-    return CountFeederPlaces() > 0 ? FormatText("%i: %s", {description.GetFeederPosition(), name}) : name;
+    return CountFeederPlaces() > 0 ? FormatText("%i: %s", {entry.GetDescription().GetFeederPosition(), name})
+                                   : name;
 }
 
 CString DescribeWaiting(const CBatchEntry& entry) {
@@ -122,9 +123,8 @@ void CDlgToolBatchScan::ListEntries() {
     int row = 0;
     for (const auto& entry : m_entries) {
         const CString size = FormatText("%.1f MB", {static_cast<double>(entry->GetByteSize()) / megabyte});
-        m_table.SetRow(row,
-                       {GetFileNameFromPath(entry->GetPath(), true), DescribeFrame(entry->GetDescription()),
-                        entry->GetSetupName(), size, DescribeState(*entry)});
+        m_table.SetRow(row, {GetFileNameFromPath(entry->GetPath(), true), DescribeFrame(*entry),
+                             entry->GetSetupName(), size, DescribeState(*entry)});
         if (entry->GetState() == BatchState::Scanning) m_table.EnsureVisible(row);
         ++row;
     }
@@ -224,7 +224,7 @@ void CDlgToolBatchScan::OnShow() {
     if (!entry || !DlgItemIsEnabled(this, kShow)) return;
     if (const CString scanner = FindMissingScanner(*GetPreviewWindow(), *entry); !scanner.IsEmpty())
         return ShowMissingScanner(scanner);
-    if (!CImageDescription(entry->GetDescription()).ValidateFrame())
+    if (!entry->HasFrame())
         return ShowErrorMessage(GetLocalizedString("The scanner has no such frame", 62009));
     CPreviewWindow& form = *GetPreviewWindow();
     if (form.ConfirmLeavingImage()) ShowBatchEntry(form, *entry, false);

@@ -307,6 +307,44 @@ TEST_F(BatchJourney, AFrameIsOnlyScannedByTheScannerThatItWasAddedWith) {
     });
 }
 
+TEST_F(BatchJourney, ACustomFrameThatHasChangedIsNeverScannedWrongly) {
+    Run([&](User& user) {
+        Preferences().SetAutoFrame(false);
+        CFrameManager& frames = GetFrameManager();
+        const FrameId plate = frames.SetCustomFrame(kFrameTransmission, kNoFrame, 1, 5.2f, 5.8f, "Plate");
+        user.Do([&] { Form().SelectFrame(plate); });
+        Press(user, kCaptureButton);
+        Add(user, "plate.tif");
+        Push(user, OpenBatch(user), "Save...");
+        Answer(user, "Preset", "Plates");
+
+        constexpr const char* missing = "The scanner has no such frame";
+        const std::tuple<const char*, float, float, const char*> changes[] = {
+            {"Renamed", 1, 5.2f, "Done"},
+            {"Plate", 1, 4.0f, "The crop lies outside the frame"},
+            {"Plate", 2, 5.2f, "Done"},
+            {"Film", 2, 5.2f, missing}};
+        for (const auto& [name, offset, width, state] : changes) {
+            SCOPED_TRACE(name);
+            frames.DeleteCustomFrame(plate);
+            EXPECT_EQ(frames.SetCustomFrame(kFrameTransmission, kNoFrame, offset, width, 5.8f, name), plate);
+            Push(user, OpenBatch(user), "Clear");
+            user.Select(user.Control(OpenBatch(user), 1008), "Plates");
+            Scan(user);
+            EXPECT_THAT(States(user), ElementsAre(state));
+            if (state == std::string("Done")) DeleteFile(InHome("plate.tif"));
+        }
+        EXPECT_FALSE(FileOrFolderExists(InHome("plate.tif")));
+
+        // Older presets know only the number.
+        RewritePreset("Plates", "FrameName", "Unknown");
+        Push(user, OpenBatch(user), "Clear");
+        user.Select(user.Control(OpenBatch(user), 1008), "Plates");
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done"));
+    });
+}
+
 TEST_F(BatchJourney, TheFeederBringsEachFramesSlideForItsPreviewAndScan) {
     Insert({.holder = Holder::SlideFeeder});
     Run([&](User& user) {
