@@ -546,8 +546,10 @@ TEST_F(LiveJourney, EndsWithOneMessageWhenNoFrameCanBeReadAnyMore) {
         });
         constexpr std::uint8_t readMemory = 0x28;
         m_back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readMemory});
-        user.WaitUntil([&] { return !window.IsWindowVisible(); });
+        // The window closes first.
+        user.WaitUntil([&] { return !told.empty(); });
         user.WaitUntilIdle();
+        EXPECT_FALSE(window.IsWindowVisible());
         EXPECT_THAT(told, testing::ElementsAre("The camera sends no live video at the moment."));
         m_back->ClearFaults();
         StartLive(user);
