@@ -36,6 +36,8 @@ namespace {
 // sanitizer a whole scan can take minutes there.
 #ifdef __SANITIZE_THREAD__
 constexpr std::chrono::seconds kPatience(900);
+#elif defined __SANITIZE_ADDRESS__
+constexpr std::chrono::seconds kPatience(240);
 #else
 constexpr std::chrono::seconds kPatience(120);
 #endif
