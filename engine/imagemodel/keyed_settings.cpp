@@ -2,8 +2,25 @@
 
 #include "engine/foundation/archives/key_coder.h"
 #include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/image_setting.h"
+
+namespace {
+
+// How the picture looks, in a form that can be compared. The frame belongs to the connected scanner.
+std::vector<std::uint8_t> DescribeLook(const CImageSetting& setting) {
+    CImageDescription description;
+    description.TakeOver(*setting.GetDescription());
+    description.SetFrame(kFrame24x36, -1);
+    description.SetMetric(true);
+    CStreamMemory stream;
+    WriteSettingsToKeyCoder(setting.GetCorrection(), &stream, &description);
+    return stream.GetBytes();
+}
+
+}  // namespace
 
 void WriteSettingsToKeyCoder(const CImageCorrection* correction, CStream* stream,
                              const CImageDescription* description) {
@@ -27,4 +44,8 @@ void ReadSettingsFromKeyCoder(CStream* stream, CImageCorrection* correction, CIm
     } catch (const std::exception&) {
         // What could not be read keeps its settings.
     }
+}
+
+bool LookTheSame(const CImageSetting& one, const CImageSetting& other) {
+    return DescribeLook(one) == DescribeLook(other);
 }

@@ -17,6 +17,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/tools/tool_handler.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 
 namespace {

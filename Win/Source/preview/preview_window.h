@@ -34,6 +34,7 @@ class CDeviceListDialog;
 class CDeviceManagerPC;
 class CFormControls;
 class CImageDIB;
+class CImageSetting;
 class COleDataObject;
 class CPreview;
 class CPreviewUpdater;
@@ -197,8 +198,8 @@ public:
     // An empty file stands for the browser's first selected image. The index is that of a setting in the
     // file, -1 its current one.
     bool ShowImage(const CFileSpec& file, std::int16_t settingIndex = -1, bool applySetting = true);
-    // To be asked before a command of the user puts something else in the shown image's place. False when its
-    // changed settings can't be written, and the user keeps it for them.
+    // To be asked before a command of the user puts something else in the shown image's place. False when the
+    // user keeps it for changes that would be lost: no file can take them.
     bool ConfirmLeavingImage();
     // Shows the first file. The browser lists the other captures, and the user is told what cannot be seen.
     void OpenFiles(const std::vector<CString>& paths);
@@ -479,6 +480,9 @@ private:
     void PresentCurrentFile();
     ScanStatus ReadSourceIntoPreview();
     void OpenTiffAsSource();
+    // The opened TIFF file, if the user has changed its picture since it was last saved. No file has that.
+    CFileSpec GetChangedTiff() const;
+    void SetSavedTiffSetting(std::unique_ptr<CImageSetting> setting);
     void SelectControllerSetup(bool intoCurrent);
     void OnFileSettingsChanged();
     void OnFileSettingAdded();
@@ -522,6 +526,9 @@ private:
     // As it was when it was opened.
     FileInformation m_openedTiff;
     CFileSpec m_openedTiffProfile;
+    // Nobody misses the picture with these: as it was opened or last saved, or with only a setup since. None
+    // when its changes may go.
+    std::vector<std::unique_ptr<CImageSetting>> m_safeTiffSettings;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

@@ -6,7 +6,6 @@
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
-#include "engine/foundation/streams/stream_memory.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
@@ -17,21 +16,6 @@
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {
-
-// How the picture looks, in a form that can be compared. The frame belongs to the connected scanner.
-std::vector<std::uint8_t> DescribeLook(const CImageSetting& setting) {
-    CImageDescription description;
-    description.TakeOver(*setting.GetDescription());
-    description.SetFrame(kFrame24x36, -1);
-    description.SetMetric(true);
-    CStreamMemory stream;
-    WriteSettingsToKeyCoder(setting.GetCorrection(), &stream, &description);
-    return stream.GetBytes();
-}
-
-bool LookTheSame(const CImageSetting& one, const CImageSetting& other) {
-    return DescribeLook(one) == DescribeLook(other);
-}
 
 // -1 for none.
 std::int32_t FindSameLook(CRawImageFile& file, const CImageSetting& setting) {

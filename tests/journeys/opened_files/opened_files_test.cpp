@@ -117,6 +117,30 @@ TEST_F(OpenedFiles, CorrectionsThatWereSavedIntoTheFileAreNotAppliedAgain) {
     });
 }
 
+TEST_F(OpenedFiles, AreNotLeftWithUnsavedChangesWithoutAQuestion) {
+    const std::string question = "lost unless you save";
+    Make("slide.tif", "");
+    Make("other.tif", "-flop");
+    const auto turn = [](User& user) { Press(user, kRotateClockwise); };
+    Run([&](User& user) {
+        Open(user, "other.tif");
+        Open(user, "slide.tif");
+        turn(user);
+        user.ExpectBox(question, IDNO);
+        Open(user, "other.tif");
+        SaveAs(user, "turned.tif");
+        EXPECT_EQ(GetPixels("turned.tif"), GetPixels("slide.tif", "-rotate 90"));
+        Open(user, "other.tif");
+        EXPECT_EQ(GetImageDescription()->GetRotation(), 0);
+
+        turn(user);
+        SaveAs(user, "turned.tif");
+        turn(user);
+        // The journey ends with the Exit command.
+        user.ExpectBox(question, IDYES);
+    });
+}
+
 TEST_F(OpenedFiles, ThatWereSavedOverThemselvesWithInkColorsAreClosedWithAWord) {
     Make("slide.tif", "");
     Run([&](User& user) {

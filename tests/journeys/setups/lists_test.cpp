@@ -522,6 +522,20 @@ TEST_F(BatchJourney, AStoredImageWhoseChangesCannotBeStoredMayStay) {
     });
 }
 
+TEST_F(BatchJourney, AsksOnceAboutTheChangesOfAnOpenedTiffFile) {
+    Run([&](User& user) {
+        Add(user, "film.tif");
+        Press(user, kCaptureButton);
+        SaveAs(user, "finished.tif");
+        user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("finished.tif"))); });
+        WaitForPicture(user);
+        Press(user, kRotateClockwise);
+        user.ExpectBox("lost unless you save", IDYES);
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done"));
+    });
+}
+
 class FramesJourney : public SetupsJourney {
 protected:
     static CWnd& OpenFrames(User& user) {

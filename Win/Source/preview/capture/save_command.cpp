@@ -1,5 +1,8 @@
 // The Save button: a film scanner's final scan, or the finished file of an image that is stored already.
 
+#include <memory>
+#include <utility>
+
 #include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/framework/application_state.h"
@@ -7,6 +10,7 @@
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/files/tiff_settings.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -14,6 +18,7 @@
 #include "Win/Source/shell/app.h"
 #include "common/scoped_value.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/imagemodel/image_setting.h"
 
 namespace {
 
@@ -57,8 +62,10 @@ void CPreviewWindow::OnSave() {
 
 bool CPreviewWindow::SaveOnce() try {
     const ScopedValue running(m_bOperationRunning, true);
+    std::unique_ptr<CImageSetting> setting = IsOpenedTiffShown() ? CopyOutputSettingsOfTiff() : nullptr;
     CString path;
     const SaveResult result = GetApp()->FinalScanAndSave(path);
+    if (setting && IsSaved(result)) SetSavedTiffSetting(std::move(setting));
     ReportScanError(result);
     return IsSaved(result);
 } catch (...) {

@@ -19,6 +19,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
+#include "engine/imagemodel/image_setting.h"
 
 using namespace FormItem;
 
@@ -233,6 +234,8 @@ bool CPreviewWindow::NeedsNewPreview() const {
 }
 
 bool CPreviewWindow::PreviewForBatchItem(bool force) {
+    // The user was asked before the item's settings took the place of an opened picture's.
+    m_safeTiffSettings.clear();
     if (!force && !NeedsNewPreview()) return false;
     if (!IsCurrentDeviceHardware(true)) return true;
     OnTypeChanged();

@@ -12,11 +12,13 @@
 #include "Win/Source/framework/dialogs/recycle_files_dialog.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/files/tiff_settings.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "engine/capture/browser/late_progress.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {
@@ -74,16 +76,21 @@ std::int32_t CPreviewWindow::FindCurrentImage() const {
 }
 
 bool CPreviewWindow::ConfirmLeavingImage() {
-    if (m_pCaptureFlow->StoreChangedSettings()) return true;
-    const std::string question = std::string(GetLocalizedString(
-                                     "The changed settings could not be saved in the image's file:", 64516)) +
-                                 "\n" + m_pCaptureFlow->GetCurrentImageSpec().GetFullPath() + "\n" +
+    const CFileSpec tiff = GetChangedTiff();
+    const bool isTiff = !tiff.GetName().empty();
+    if (!isTiff && m_pCaptureFlow->StoreChangedSettings()) return true;
+    const char* loss =
+        isTiff ? GetLocalizedString("The changes to this picture are lost unless you save it first:", 62218)
+               : GetLocalizedString("The changed settings could not be saved in the image's file:", 64516);
+    const CFileSpec file = isTiff ? tiff : m_pCaptureFlow->GetCurrentImageSpec();
+    const std::string question = std::string(loss) + "\n" + file.GetFullPath() + "\n" +
                                  GetLocalizedString("Do you want to discard them?", 64519);
     if (ShowMessageBox(question.c_str(), MB_YESNO | MB_DEFBUTTON2) != IDYES) {
         // The browser has marked the other one already.
         m_pThumbnailHandler->SetViewCurrentFile(m_pCaptureFlow->GetCurrentImageSpec());
         return false;
     }
+    if (isTiff) SetSavedTiffSetting(CopyOutputSettingsOfTiff());
     m_pCaptureFlow->DropChangedSettings();
     return true;
 }

@@ -1,5 +1,8 @@
 // A TIFF file that the user opens is shown as it is, and can be corrected and saved like a scan.
 
+#include <algorithm>
+#include <utility>
+
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
@@ -17,6 +20,7 @@
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/keyed_settings.h"
 
 namespace {
 
@@ -33,6 +37,10 @@ void ReportNewVersionNotShown(const CFileSpec& file, const CString& obstacle) {
     CString text = GetLocalizedString("%1 was written, but its new version cannot be shown.", 62214);
     text.Replace("%1", file.GetFullPath().c_str());
     ShowFormMessage(text + "\n" + obstacle);
+}
+
+CFileSpec GetOpenedTiff() {
+    return dynamic_cast<CScannerTIFF&>(*GetImageData()->GetActiveSource()).GetFileSpec();
 }
 
 // The preview has a fixed width. Of a line of pixels it would have no line, or millions.
@@ -89,14 +97,27 @@ void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
     UpdateSaveButtonText();
     if (!hasImage) return ShowCatalogueText(kMessScannerErrors, static_cast<std::int32_t>(status));
     ShowAcquiredImage();
+    SetSavedTiffSetting(CopyOutputSettingsOfTiff());
     Companions::ResetDetailViews();
 } catch (...) {
     ReportCommandFailure(__FILE__, __LINE__);
 }
 
+CFileSpec CPreviewWindow::GetChangedTiff() const {
+    if (!IsOpenedTiffShown() || m_safeTiffSettings.empty()) return {};
+    const std::unique_ptr<CImageSetting> inUse = CopyOutputSettingsOfTiff();
+    const auto isInUse = [&](const auto& setting) { return LookTheSame(*setting, *inUse); };
+    return std::ranges::any_of(m_safeTiffSettings, isInUse) ? CFileSpec() : GetOpenedTiff();
+}
+
+void CPreviewWindow::SetSavedTiffSetting(std::unique_ptr<CImageSetting> setting) {
+    m_safeTiffSettings.clear();
+    m_safeTiffSettings.push_back(std::move(setting));
+}
+
 bool CPreviewWindow::FollowOpenedTiff() {
     if (!IsOpenedTiffShown()) return false;
-    const CFileSpec file = dynamic_cast<CScannerTIFF&>(*GetImageData()->GetActiveSource()).GetFileSpec();
+    const CFileSpec file = GetOpenedTiff();
     FileInformation now;
     if (!GetFileInformation(file.GetFullPath(), now) || IsSameFile(now, m_openedTiff) ||
         !IsFileComplete(file.GetFullPath())) {

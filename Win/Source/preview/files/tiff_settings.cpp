@@ -5,6 +5,8 @@
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/colour/profile_installation.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/shell/app.h"
 #include "engine/colour/color_manager.h"
 #include "engine/devices/scanner/scanner_tiff.h"
@@ -15,6 +17,7 @@
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 #include "engine/rawfiles/tiff/tag.h"
 #include "platform/base/file_system.h"
@@ -95,6 +98,15 @@ void ResetCorrectionsOfTiff(CImageCorrection& correction) {
         neutral->WriteTaggedGroup(CorrectionGroup{group}, *archive);
         correction.ReadTaggedGroup(CorrectionGroup{group}, *archive);
     }
+}
+
+std::unique_ptr<CImageSetting> CopyOutputSettingsOfTiff() {
+    // A save gives a picture without a crop its whole area.
+    const CImageDescription description = GetImageData()->DescribeOutput();
+    std::unique_ptr<CImageSetting> setting =
+        CSetupHandler::MakeImageSetting(GetImageCorrection(), &description);
+    setting->GetCorrection()->SetSoftProof(false);
+    return setting;
 }
 
 CString DescribeTiffObstacle(const CFileSpec& file) {

@@ -16,5 +16,8 @@ std::unique_ptr<CImageSetting> MakeSettingOfTiff(const CScannerTIFF& file, const
 // Takes all corrections back that such a file has got since.
 void ResetCorrectionsOfTiff(CImageCorrection& correction);
 
+// What a save would make of an opened file now. How it is only looked at doesn't count.
+std::unique_ptr<CImageSetting> CopyOutputSettingsOfTiff();
+
 // Why a TIFF file cannot be shown as the picture that it is. Empty when it can.
 CString DescribeTiffObstacle(const CFileSpec& file);

@@ -8,6 +8,7 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/files/tiff_settings.h"
 #include "Win/Source/preview/output/relative_crop.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -16,6 +17,7 @@
 #include "Win/Source/shell/setup_list.h"
 #include "common/scope_exit.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 
 namespace {
@@ -121,6 +123,7 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     const CImageDescription before = description;
     const CRelativeCrop crop(*GetImageData());
     const bool wasFitted = m_pPreview->IsFitted();
+    const bool isChangedTiff = !GetChangedTiff().GetName().empty();
     if (!SelectSetup(id, true)) return;
     KeepProfileOfOpenedTiff();
 
@@ -138,6 +141,8 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     DropPictureOfOtherLight();
     m_pControls->modeSettings.OnSetupChosen(*this, id);
     ShowChangedSettings(wasFitted || hasOtherFrame);
+    // It is often meant for the next scan, and is soon chosen again.
+    if (IsOpenedTiffShown() && !isChangedTiff) m_safeTiffSettings.push_back(CopyOutputSettingsOfTiff());
 }
 
 void CPreviewWindow::DropPictureOfOtherLight() {
