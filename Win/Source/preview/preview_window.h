@@ -480,8 +480,11 @@ private:
     void PresentCurrentFile();
     ScanStatus ReadSourceIntoPreview();
     void OpenTiffAsSource();
-    // The opened TIFF file, if the user has changed its picture since it was last saved. No file has that.
-    CFileSpec GetChangedTiff() const;
+    // Begins a question: what the user has changed of an opened TIFF file is in no file. Empty when nothing
+    // would be lost.
+    CString DescribeTiffLoss() const;
+    // Before something that the user can't refuse takes its place.
+    void OfferToSaveTiff();
     void SetSavedTiffSetting(std::unique_ptr<CImageSetting> setting);
     void SelectControllerSetup(bool intoCurrent);
     void OnFileSettingsChanged();

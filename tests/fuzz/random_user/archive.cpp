@@ -574,11 +574,12 @@ void RandomArchivist::Work(User& user, int start) {
     m_number = 100 * start;
     m_devicesInList = static_cast<int>(m_plugged.size());
     // Nobody else answers, and each question is one about going on. Trying again can't help where the file
-    // has another picture.
+    // has another picture, and nobody names a file for a save that is offered.
     static const MessageBoxAnswers answers([](const MessageBoxRequest& request) {
         std::fprintf(stderr, "   box %s\n", request.text.String().c_str());
         if ((request.type & MB_TYPEMASK) != MB_YESNO) return int(IDOK);
-        return request.text.Find("try again") >= 0 ? int(IDNO) : int(IDYES);
+        const bool isOffer = request.text.Find("try again") >= 0 || request.text.Find("save it now") >= 0;
+        return isOffer ? int(IDNO) : int(IDYES);
     });
     // The oldest backs can't tell their body. The program keeps the choice.
     constexpr std::int32_t body = 120;

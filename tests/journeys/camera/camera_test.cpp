@@ -271,6 +271,7 @@ TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors
         user.Drag(View(), ToView({0.2, 0.2}), ToView({0.5, 0.5}));
         EXPECT_TRUE(GetImageDescription()->HasCrop());
 
+        user.ExpectBox("lost unless you save", IDYES);
         Press(user, kCaptureButton);
         EXPECT_FALSE(GetImageDescription()->HasCrop());
         EXPECT_EQ(shape(), sensor);

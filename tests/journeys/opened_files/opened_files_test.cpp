@@ -7,6 +7,8 @@
 #include "Win/Source/preview/controls/form_items.h"
 #include "engine/imagemodel/image_correction.h"
 #include "platform/window/controls/combo_box.h"
+#include "simulators/back/bank_back.h"
+#include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
 
 namespace {
@@ -138,6 +140,42 @@ TEST_F(OpenedFiles, AreNotLeftWithUnsavedChangesWithoutAQuestion) {
         turn(user);
         // The journey ends with the Exit command.
         user.ExpectBox(question, IDYES);
+    });
+}
+
+TEST_F(OpenedFiles, CanBeSavedBeforeAShotReleasedAtTheCameraTakesTheirPlace) {
+    Make("slide.tif", "");
+    CSimulatedBankBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        PrepareBack(user, false);
+        Open(user, "slide.tif");
+        Press(user, kRotateClockwise);
+        user.ExpectBox("save it now", IDYES);
+        user.ExpectFileDialog({InHome("turned.tif")});
+        back->PressShutter();
+        user.WaitUntil([] { return Flow().IsCurrentImageReal(); });
+        WaitForPicture(user);
+        EXPECT_EQ(GetPixels("turned.tif"), GetPixels("slide.tif", "-rotate 90"));
+    });
+}
+
+TEST_F(OpenedFiles, CanBeSavedBeforeTheFirstDeviceTakesTheirPlace) {
+    Make("slide.tif", "");
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        scanner = &devices.Attach<CSimulatedScanner>();
+        scanner->Unplug();
+    });
+    Run([&](User& user) {
+        Open(user, "slide.tif");
+        Press(user, kRotateClockwise);
+        user.ExpectBox("save it now", IDNO);
+        scanner->Plug();
+        AnnounceDeviceChange(user);
+        EXPECT_FALSE(View().HasImage());
     });
 }
 

@@ -132,6 +132,8 @@ void CPreviewWindow::RunCapturePasses() {
 
 // The photographer has released the shutter at the camera.
 void CPreviewWindow::FetchReleasedShot() {
+    OfferToSaveTiff();
+    if (IsAppQuitting()) return;
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();
     CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });

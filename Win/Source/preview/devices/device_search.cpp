@@ -223,6 +223,8 @@ void CPreviewWindow::SetCaptureMode(bool camera) {
 }
 
 void CPreviewWindow::ApplyDeviceMode() {
+    OfferToSaveTiff();
+    if (IsAppQuitting()) return;
     const CWaitCursor wait;
     // Its controls are those of the former back.
     Companions::CloseLiveVideo();

@@ -76,16 +76,15 @@ std::int32_t CPreviewWindow::FindCurrentImage() const {
 }
 
 bool CPreviewWindow::ConfirmLeavingImage() {
-    const CFileSpec tiff = GetChangedTiff();
-    const bool isTiff = !tiff.GetName().empty();
-    if (!isTiff && m_pCaptureFlow->StoreChangedSettings()) return true;
-    const char* loss =
-        isTiff ? GetLocalizedString("The changes to this picture are lost unless you save it first:", 62218)
-               : GetLocalizedString("The changed settings could not be saved in the image's file:", 64516);
-    const CFileSpec file = isTiff ? tiff : m_pCaptureFlow->GetCurrentImageSpec();
-    const std::string question = std::string(loss) + "\n" + file.GetFullPath() + "\n" +
-                                 GetLocalizedString("Do you want to discard them?", 64519);
-    if (ShowMessageBox(question.c_str(), MB_YESNO | MB_DEFBUTTON2) != IDYES) {
+    CString loss = DescribeTiffLoss();
+    const bool isTiff = !loss.IsEmpty();
+    if (!isTiff) {
+        if (m_pCaptureFlow->StoreChangedSettings()) return true;
+        loss = GetLocalizedString("The changed settings could not be saved in the image's file:", 64516) +
+               ("\n" + m_pCaptureFlow->GetCurrentImageSpec().GetFullPath() + "\n");
+    }
+    if (ShowMessageBox(loss + GetLocalizedString("Do you want to discard them?", 64519),
+                       MB_YESNO | MB_DEFBUTTON2) != IDYES) {
         // The browser has marked the other one already.
         m_pThumbnailHandler->SetViewCurrentFile(m_pCaptureFlow->GetCurrentImageSpec());
         return false;

@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/preview/companion_windows.h"
@@ -103,11 +104,24 @@ void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
     ReportCommandFailure(__FILE__, __LINE__);
 }
 
-CFileSpec CPreviewWindow::GetChangedTiff() const {
+CString CPreviewWindow::DescribeTiffLoss() const {
     if (!IsOpenedTiffShown() || m_safeTiffSettings.empty()) return {};
     const std::unique_ptr<CImageSetting> inUse = CopyOutputSettingsOfTiff();
     const auto isInUse = [&](const auto& setting) { return LookTheSame(*setting, *inUse); };
-    return std::ranges::any_of(m_safeTiffSettings, isInUse) ? CFileSpec() : GetOpenedTiff();
+    if (std::ranges::any_of(m_safeTiffSettings, isInUse)) return {};
+    return GetLocalizedString("The changes to this picture are lost unless you save it first:", 62218) +
+           ("\n" + GetOpenedTiff().GetFullPath() + "\n");
+}
+
+void CPreviewWindow::OfferToSaveTiff() {
+    const CString offer = GetLocalizedString("Do you want to save it now?", 62219);
+    const auto isWanted = [&] {
+        const CString loss = DescribeTiffLoss();
+        return !loss.IsEmpty() && ShowMessageBox(loss + offer, MB_YESNO) == IDYES;
+    };
+    // The save may be cancelled, or fail.
+    while (isWanted())
+        OnSave();
 }
 
 void CPreviewWindow::SetSavedTiffSetting(std::unique_ptr<CImageSetting> setting) {

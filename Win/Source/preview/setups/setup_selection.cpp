@@ -123,7 +123,7 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     const CImageDescription before = description;
     const CRelativeCrop crop(*GetImageData());
     const bool wasFitted = m_pPreview->IsFitted();
-    const bool isChangedTiff = !GetChangedTiff().GetName().empty();
+    const bool isChangedTiff = !DescribeTiffLoss().IsEmpty();
     if (!SelectSetup(id, true)) return;
     KeepProfileOfOpenedTiff();
 
