@@ -180,6 +180,7 @@ TEST_F(CameraJourney, TheNeutralPickerMeasuresWhereTheUserClicksAndOnlyWhatIsSho
         EXPECT_EQ(getGains(), balanced);
 
         // A capture is balanced without its back as well.
+        user.ExpectBox("lost unless you save", IDYES);
         ChooseDevice(user, "Film scanner");
         user.Do([&] { Form().ShowImage(capture); });
         WaitForPicture(user);
