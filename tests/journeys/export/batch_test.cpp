@@ -289,6 +289,17 @@ TEST_F(BatchJourney, InAFolderThatIsNotWritableNoFileIsChangedByHalf) {
         user.ExpectBox("not writable");
         user.Press('L', User::kControl | User::kShift);
         user.WaitUntilIdle();
+
+        // A picture that isn't listed.
+        const CFileSpec shown = InFolder("b.qvx");
+        user.Do([&] { Form().ShowImage(shown); });
+        user.Do([&] { Folder().ShowFolder(MakeFileSpec(InHome(""))); });
+        user.WaitUntilIdle();
+        user.Do([] { Form().DeleteSelectedImages(); });
+        user.ExpectBox("could be moved to the recycle bin");
+        user.Click(user.Control(user.WaitForWindow("Recycle"), IDOK));
+        WaitForPicture(user);
+        EXPECT_TRUE(View().HasImage() && Flow().IsCurrentImage(shown));
         std::filesystem::permissions(folder, std::filesystem::perms(0755));
     });
 }

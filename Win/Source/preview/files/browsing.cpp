@@ -115,6 +115,8 @@ void CPreviewWindow::DeleteSelectedImages() {
     if (!IsShiftKeyDown() && !RunRecycleFilesDialog(deleteDialogRect, paths, this, deleteMode)) return;
     if (IsAnotherFileNow(paths.front(), before)) return;
     RefreshAfterDelete(&file, deleteMode == DeleteMode::Recycle);
+    // It could not be deleted.
+    if (IsAppQuitting() || m_pCaptureFlow->IsCurrentImage(file)) return;
     const std::int32_t count = m_pThumbnailHandler->GetImageCount();
     if (count > 0) ShowImageAt(std::min(position, count - 1));
 }
@@ -141,14 +143,16 @@ void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecyc
         // What the user has kept by a Stop.
         files.resize(done);
     }
-    // A file that could not be deleted is shown again, with the settings that the user has given it.
-    const bool isKept = !m_pPreview->HasImage() && m_pThumbnailHandler->FindImage(shown) &&
+    // Those that are left could not be deleted. The shown one may lie in another folder than the listed ones.
+    std::erase_if(files, [](const CFileSpec& file) { return !FileOrFolderExists(file.GetFullPath()); });
+    const auto isShown = [&](const CFileSpec& file) { return file.IsEqual(shown); };
+    // It is shown again, with the settings that the user has given it.
+    const bool isKept = !m_pPreview->HasImage() && std::ranges::any_of(files, isShown) &&
                         ShowImage(shown, CCaptureFlow::kCurrentSetting, false);
     if (!isKept && !m_pPreview->HasImage()) ReturnToDevice();
     OnImagesRemoved();
-    const bool isLeft = std::ranges::any_of(
-        files, [this](const CFileSpec& doomed) { return m_pThumbnailHandler->FindImage(doomed); });
-    if (isLeft) ReportUndeletedImages(movedToRecycleBin ? DeleteMode::Recycle : DeleteMode::Permanent);
+    if (!files.empty())
+        ReportUndeletedImages(movedToRecycleBin ? DeleteMode::Recycle : DeleteMode::Permanent);
 }
 
 void CPreviewWindow::ForgetDeletedFile(const CFileSpec& file) {
