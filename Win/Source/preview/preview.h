@@ -28,6 +28,7 @@ class CColorInfoPickToolHandler;
 class CCropTracker;
 class CHiresRenderer;
 class CImageConverter;
+class CImageSetting;
 class COleDataObject;
 class CPreviewOleDropTarget;
 class CPreviewOverlayerImage;
@@ -206,6 +207,8 @@ public:
     void Undo();
     void Redo();
     void ClearHistory();
+    // Undo brings these settings, in place of those in use.
+    void BeginHistoryWith(const CImageSetting& setting);
     // For camera captures. The point is given in fractions of the picture as it is shown.
     void NeutralizeAtPoint(double x, double y);
     void SetNeutralGains(double red, double green, double blue);

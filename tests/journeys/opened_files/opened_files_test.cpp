@@ -103,15 +103,18 @@ TEST_F(OpenedFiles, CorrectionsThatWereSavedIntoTheFileAreNotAppliedAgain) {
         SaveAs(user, "beside.tif");
         EXPECT_EQ(GetPixels("beside.tif"), GetPixels("slide.tif"));
 
-        // Another program writes it, and corrections of the former picture go with that.
+        // Another program writes it, and corrections of the former picture go with that. They can be had
+        // back.
         user.Do([] { GetImageCorrection()->SetContrast(40); });
         Make("slide.tif", "-flop");
         user.WaitUntil([] { return GetImageCorrection()->GetContrast() == 0; });
         WaitForPicture(user);
         SaveAs(user, "beside.tif");
         EXPECT_EQ(GetPixels("beside.tif"), GetPixels("slide.tif"));
+        user.Choose("Edit > Undo");
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 40);
 
-        user.Do([] { GetImageCorrection()->SetContrast(40); });
         user.Choose("Reload Corrections");
         WaitForPicture(user);
         SaveAs(user, "beside.tif");

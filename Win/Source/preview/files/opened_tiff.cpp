@@ -27,6 +27,7 @@ namespace {
 
 constexpr LocationId kTiffSourceLocation = 21;
 constexpr std::int32_t kShownAnewText = 62206;
+constexpr std::int32_t kUndoRestoresText = 62220;
 
 bool IsSameFile(const FileInformation& first, const FileInformation& second) {
     return first.volume == second.volume && first.fileIndex == second.fileIndex &&
@@ -38,6 +39,12 @@ void ReportNewVersionNotShown(const CFileSpec& file, const CString& obstacle) {
     CString text = GetLocalizedString("%1 was written, but its new version cannot be shown.", 62214);
     text.Replace("%1", file.GetFullPath().c_str());
     ShowFormMessage(text + "\n" + obstacle);
+}
+
+// In centimetres.
+std::pair<float, float> GetSizeOfSource() {
+    CScanner& source = *GetImageData()->GetActiveSource();
+    return {source.GetMaxWidth(), source.GetMaxHeight()};
 }
 
 CFileSpec GetOpenedTiff() {
@@ -137,12 +144,20 @@ bool CPreviewWindow::FollowOpenedTiff() {
         !IsFileComplete(file.GetFullPath())) {
         return false;
     }
+    const std::unique_ptr<CImageSetting> changes =
+        DescribeTiffLoss().IsEmpty() ? nullptr : GetImageData()->MakeImageSetting();
+    const std::pair<float, float> size = GetSizeOfSource();
     // What is shown is in no file any more, also when the new one cannot be opened.
     ForgetShownImage();
     const CString obstacle = DescribeTiffObstacle(file);
     if (obstacle.IsEmpty()) OpenTiff(file);
     if (m_pPreview->HasImage()) {
-        SetMainStatusText(kShownAnewText);
+        if (changes) {
+            changes->GetCorrection()->SetInputProfile(m_openedTiffProfile);
+            if (GetSizeOfSource() != size) changes->GetDescription()->SetCrop(0, 0, 0, 0);
+            m_pPreview->BeginHistoryWith(*changes);
+        }
+        SetMainStatusText(changes ? kUndoRestoresText : kShownAnewText);
     } else {
         m_pPreview->ClearPictures(true);
         SetImageTitle("");

@@ -12,6 +12,7 @@
 #include "common/scoped_value.h"
 #include "engine/camera/camera.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/imagemodel/image_setting.h"
 
 bool CPreview::AddUndoState(std::unique_ptr<CUndoCommand> command) {
     if (!command || m_bRestoringState) return false;
@@ -69,6 +70,13 @@ void CPreview::Redo() {
 void CPreview::ClearHistory() {
     // The state that is being restored must outlive that.
     if (!m_bRestoringState) m_SetupHistory->Clear();
+}
+
+void CPreview::BeginHistoryWith(const CImageSetting& setting) {
+    ClearHistory();
+    AddUndoState(CUndoCommand::Create(UndoKind::SetupUpdate, setting.GetCorrection(),
+                                      setting.GetDescription(), m_pPreviewWindow->GetCurrentSetupId()));
+    RecordChange();
 }
 
 void CPreview::RestoreSetupState(const CSetupState* state, bool undo) {
