@@ -33,6 +33,14 @@ public:
     using CDC::SetLimit;
 };
 
+// What is chosen for one job is not for the next one, whose dialog hides it at first.
+void ForgetLastJob(QPrinter& printer) {
+    printer.setPrintRange(QPrinter::AllPages);
+    printer.setFromTo(0, 0);
+    printer.setPageOrder(QPrinter::FirstPageFirst);
+    printer.setCopyCount(1);
+}
+
 // False when the printer refuses a page.
 bool PrintPages(CView& view, PrinterDC& dc, CPrintInfo& print) {
     const bool isOpenEnded = print.m_nMaxPage == CPrintInfo::kUnknownPage;
@@ -69,6 +77,7 @@ bool CView::OnPreparePrinting(CPrintInfo* print) {
     QPrinter& printer = GetPrinter();
     if (!s_filePrinter) {
         const DialogOwner owner(this);
+        ForgetLastJob(printer);
         QPrintDialog dialog(&printer, owner.GetWidget());
         dialog.setMinMax(1, static_cast<int>(print->m_nMaxPage));
         if (dialog.exec() != QDialog::Accepted) return false;
@@ -100,11 +109,12 @@ bool ShowPrintSetup(CWnd* owner) {
     return result == QDialog::Accepted;
 }
 
-PrintToFile::PrintToFile(const CString& path, int pixelsPerInch, UINT fromPage, UINT toPage) {
+PrintToFile::PrintToFile(const CString& path, int pixelsPerInch, UINT fromPage, UINT toPage,
+                         CSize paperMillimetres) {
     s_filePrinter = std::make_unique<QPrinter>(QPrinter::HighResolution);
     s_filePrinter->setOutputFormat(QPrinter::PdfFormat);
     s_filePrinter->setOutputFileName(QString::fromStdString(HostPath(path)));
-    s_filePrinter->setPageSize(QPageSize(QPageSize::A4));
+    s_filePrinter->setPageSize(QPageSize(QSizeF(ToQSize(paperMillimetres)), QPageSize::Millimeter));
     s_filePrinter->setResolution(pixelsPerInch);
     s_filePrinter->setPrintRange(QPrinter::PageRange);
     s_filePrinter->setFromTo(static_cast<int>(fromPage), static_cast<int>(toPage));

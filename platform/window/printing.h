@@ -28,7 +28,7 @@ bool ShowPrintSetup(CWnd* owner);
 class PrintToFile {
 public:
     explicit PrintToFile(const CString& path, int pixelsPerInch = 600, UINT fromPage = 1,
-                         UINT toPage = CPrintInfo::kUnknownPage);
+                         UINT toPage = CPrintInfo::kUnknownPage, CSize paperMillimetres = {210, 297});
     ~PrintToFile();
     PrintToFile(const PrintToFile&) = delete;
     PrintToFile& operator=(const PrintToFile&) = delete;

@@ -46,6 +46,8 @@ struct CDC::State {
             draw(painter);
         };
         if (QPainter* page = Page()) {
+            // Qt's PDF writer puts pictures on the page even when all of it is clipped away.
+            if (Reachable().isEmpty()) return true;
             page->save();
             drawClipped(*page);
             page->restore();

@@ -238,8 +238,9 @@ TEST_F(ViewerJourney, TheNextRunBeginsAtTheSameRow) {
 TEST_F(ViewerJourney, ContactSheetsHoldEveryCellWhole) {
     Run([&](User& user) {
         Open(user, Numbered(32));
-        const auto print = [&](const char* name, int resolution, const char* command) {
-            const PrintToFile printer(InHome(name), resolution);
+        const auto print = [&](const char* name, int resolution, const char* command,
+                               CSize paper = {210, 297}) {
+            const PrintToFile printer(InHome(name), resolution, 1, CPrintInfo::kUnknownPage, paper);
             user.RightClick(Icons(), Middle(1));
             user.ChooseFromPopup(command);
             user.WaitUntilIdle();
@@ -247,6 +248,8 @@ TEST_F(ViewerJourney, ContactSheetsHoldEveryCellWhole) {
         print("all.pdf", 600, "Print > All Images");
         ClickIcon(user, 6, User::kControl);
         print("selected.pdf", 300, "Print > Selected Images");
+        user.Select(user.Control(Window(), Viewer::kSizeCombo), "Large");
+        print("postcard.pdf", 300, "Print > Selected Images", {148, 105});
     });
     const auto readPage = [&](const char* name, int page) {
         const std::string number = std::to_string(page);
@@ -259,11 +262,15 @@ TEST_F(ViewerJourney, ContactSheetsHoldEveryCellWhole) {
     EXPECT_THAT(readPage("all.pdf", 2), AllOf(HasSubstr("p0030"), HasSubstr("p0031"), HasSubstr("Page 2")));
     EXPECT_THAT(readPage("selected.pdf", 1),
                 AllOf(HasSubstr("p0001"), HasSubstr("p0006"), Not(HasSubstr("p0002"))));
+    // A cell that is larger than the paper is made smaller.
+    EXPECT_THAT(readPage("postcard.pdf", 2), AllOf(HasSubstr("p0006"), HasSubstr("Page 2")));
     // Also those that were never on the screen have their picture.
     const std::string images = ReadOutput("pdfimages -list -f 2 -l 2 " + HostInHome("all.pdf"));
     EXPECT_THAT(images, testing::ContainsRegex("300 +200")) << images;
     if (const char* pictures = std::getenv("JOURNEY_PICTURES"))
-        ReadOutput("pdftoppm -png -r 90 " + HostInHome("all.pdf") + " " + pictures + "/contact_sheet");
+        for (const std::string name : {"all", "postcard"})
+            ReadOutput("pdftoppm -png -r 90 " + HostInHome(name + ".pdf") + " " + pictures + "/sheet_" +
+                       name);
 }
 
 // A measurement, for --gtest_also_run_disabled_tests: milliseconds of the main thread, and of the wall clock

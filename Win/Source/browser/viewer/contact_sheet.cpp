@@ -18,13 +18,16 @@ CContactSheet::CContactSheet(const CDC& printer, std::vector<CRawImageFile*> ima
     : m_Images(std::move(images)),
       m_Style(style),
       m_PageSize(printer.GetDeviceCaps(HORZRES), printer.GetDeviceCaps(VERTRES)) {
-    m_Style.scale = printer.GetDeviceCaps(LOGPIXELSX) / kPixelsPerInch;
+    const CSize cell = CIconGrid::GetCellSize(style.size);
+    const auto largest = [](int page, int edge) { return page / (edge + 2.0 * CIconGrid::kGap); };
+    // Smaller where not even one cell would fit.
+    m_Style.scale = std::min({printer.GetDeviceCaps(LOGPIXELSX) / kPixelsPerInch,
+                              largest(m_PageSize.cx, cell.cx), largest(m_PageSize.cy, cell.cy)});
     // The header stands in the gap before the first row, the footer in the one after the last.
-    const auto fit = [this](int page, int cell) {
-        return std::max((static_cast<int>(page / m_Style.scale) - CIconGrid::kGap) / (cell + CIconGrid::kGap),
+    const auto fit = [this](int page, int edge) {
+        return std::max((static_cast<int>(page / m_Style.scale) - CIconGrid::kGap) / (edge + CIconGrid::kGap),
                         1);
     };
-    const CSize cell = CIconGrid::GetCellSize(style.size);
     const int columns = fit(m_PageSize.cx, cell.cx);
     m_CellsPerPage = columns * fit(m_PageSize.cy, cell.cy);
     m_PageGrid = CIconGrid(style.size, m_CellsPerPage, columns * (cell.cx + CIconGrid::kGap));

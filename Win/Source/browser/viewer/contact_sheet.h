@@ -1,6 +1,7 @@
 #pragma once
 
-// The pages of one print job: the viewer's cells under the folder's name, at the same size on any printer.
+// The pages of one print job: the viewer's cells under the folder's name, at the same size on any printer
+// whose paper has room for one.
 // The viewer keeps it while the job runs.
 
 #include <vector>

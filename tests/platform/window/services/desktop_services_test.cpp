@@ -1,6 +1,10 @@
 #include <gmock/gmock.h>
 
+#include <QApplication>
+#include <QPrintDialog>
+#include <QPrinter>
 #include <QProcess>
+#include <QTimer>
 #include <filesystem>
 
 #include "platform/base/mail.h"
@@ -57,10 +61,33 @@ TEST(Printing, WritesTheChosenPagesIntoAPdfFile) {
     view.OnFilePrint();
     EXPECT_EQ(view.m_resolution, 300);
     EXPECT_NEAR(view.m_width, 2400, 90);
-    QProcess reader;
-    reader.start("pdftotext", {QString::fromStdString(folder.Host("sheets.pdf")), "-"});
-    ASSERT_TRUE(reader.waitForFinished());
-    EXPECT_EQ(reader.readAllStandardOutput().replace('\n', "").toStdString(), "second\fthird\f");
+    const auto read = [&](const char* program, const QStringList& options) {
+        QProcess reader;
+        reader.start(program, options);
+        EXPECT_TRUE(reader.waitForFinished());
+        return reader.readAllStandardOutput();
+    };
+    const QString path = QString::fromStdString(folder.Host("sheets.pdf"));
+    EXPECT_EQ(read("pdftotext", {path, "-"}).replace('\n', "").toStdString(), "second\fthird\f");
+    // Two lines of headings, and one photograph on each page.
+    const QByteArray photographs = read("pdfimages", {"-list", path});
+    EXPECT_EQ(photographs.count('\n'), 4) << photographs.toStdString();
+}
+
+TEST(Printing, OffersAllPagesAgainForTheNextJob) {
+    StartWindowSystem();
+    for (int job = 0; job < 2; ++job) {
+        QTimer::singleShot(0, [] {
+            auto* dialog = qobject_cast<QPrintDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            EXPECT_EQ(dialog->printer()->printRange(), QPrinter::AllPages);
+            EXPECT_EQ(dialog->printer()->copyCount(), 1);
+            dialog->printer()->setPrintRange(QPrinter::PageRange);
+            dialog->printer()->setCopyCount(3);
+            dialog->reject();
+        });
+        WordSheets().OnFilePrint();
+    }
 }
 
 TEST(MemoryDC, ShowsItsDrawingAtTheEndInTheTargetsCoordinates) {
