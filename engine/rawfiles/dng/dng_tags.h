@@ -6,7 +6,6 @@
 enum DngTag : std::uint16_t {
     kTagCFARepeatPatternDim = 33421,
     kTagCFAPattern = 33422,
-    kTagCopyright = 33432,
     kTagExposureTime = 33434,
     kTagFNumber = 33437,
     kTagISOSpeedRatings = 34855,

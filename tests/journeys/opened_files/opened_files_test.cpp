@@ -63,6 +63,31 @@ TEST_F(OpenedFiles, AreSavedAsTheyAreWithTheirOwnProfile) {
     });
 }
 
+TEST_F(OpenedFiles, KeepTheirTextsWhenSavedOverThemselvesTurnedAndAsJpeg) {
+    Make("slide.tif", "");
+    Run("exiftool -q -overwrite_original -codedcharacterset=utf8 -charset iptc=utf8 "
+        "-iptc:Caption-Abstract='Küste im März' -iptc:By-line=Jörg -iptc:Keywords=Meer -iptc:Keywords=Sand "
+        "-iptc:City=Kiel -ImageDescription=Strand -Artist=Anna -Copyright='2026 Anna' " +
+        HostInHome("slide.tif"));
+    const std::string list =
+        "exiftool -s3 -sep + -charset iptc=utf8 -iptc:Caption-Abstract -iptc:By-line "
+        "-iptc:Keywords -iptc:City ";
+    const std::string caption = "Küste im März\nJörg\nMeer+Sand\nKiel\n";
+    Run([&](User& user) {
+        Open(user, "slide.tif");
+        user.Choose("Rotate Clockwise");
+        WaitForPicture(user);
+        SaveAs(user, "slide.tif");
+        WaitForPicture(user);
+        EXPECT_EQ(
+            Ask(list + "-IFD0:ImageDescription -IFD0:Artist -IFD0:Copyright " + HostInHome("slide.tif")),
+            caption + "Strand\nAnna\n2026 Anna\n");
+        EXPECT_EQ(Ask("identify -format '%wx%h' " + HostInHome("slide.tif")), "80x120");
+        SaveAs(user, "web.jpg");
+        EXPECT_EQ(Ask(list + HostInHome("web.jpg")), caption);
+    });
+}
+
 TEST_F(OpenedFiles, WithoutAProfileNameTheOneTheyGetAndSayWhatInkColorsNeed) {
     Make("slide.tif", "");
     Run([&](User& user) {

@@ -20,11 +20,15 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "common/scope_exit.h"
+#include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/catalogue.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
+#include "engine/rawfiles/tiff/image_file_directory.h"
+#include "engine/rawfiles/tiff/iptc_handler.h"
+#include "engine/rawfiles/tiff/tag.h"
 #include "platform/base/file_system.h"
 #include "platform/window/desktop.h"
 
@@ -81,6 +85,26 @@ CString DescribeScanError(ScanStatus status) {
     const auto code = static_cast<std::int32_t>(status);
     if (code > 0) return GetCatalogueText(kMessScannerErrors, code);
     return GetCatalogueText(kMessScannerErrors, 1) + std::to_string(code);
+}
+
+// What somebody has written about the picture of an opened TIFF file. XMP data stay behind: they also tell
+// how the former picture is to be turned and corrected. False when the new file has no room.
+bool CopyTextsOfOpenedTiff(CImageData& image, CStream& output) {
+    auto* const source = dynamic_cast<CScannerTIFF*>(image.GetActiveSource());
+    if (!source || source->OpenImage() != CScannerTIFF::OpenResult::kOK) return true;
+    // The new file may take its place.
+    const ScopeExit release([&] { source->ReleaseImage(); });
+    const CImageFileDirectory& from = *source->GetDirectory();
+    CImageFileDirectory to(&output, true);
+    if (!to.IsValid()) return false;
+    for (const std::uint16_t tag : {kTagImageDescription, kTagArtist, kTagCopyright}) {
+        const std::string text = from.GetString(tag);
+        if (!text.empty() && !to.AddStringTag(tag, text)) return false;
+    }
+    CIPTCHandler texts;
+    texts.Read(from);
+    if (texts.GetCount() > 0 && texts.Write(to) != 0) return false;
+    return to.WriteFromRoot();
 }
 
 }  // namespace
@@ -229,8 +253,13 @@ ScanStatus CFinalSave::WriteImage(CNewFile& file, const CString& title) {
         rotation.emplace();
         view.ShowStatusMessage(kRotatingText);
     };
-    const ScanStatus status = m_app.GetImageData()->SaveProcessedImage(file, title, showRotation);
+    CImageData& image = *m_app.GetImageData();
+    CStream& output = file.GetStream();
+    const ScanStatus status = image.SaveProcessedImage(output, output.GetFileSpec(), title, showRotation);
     if (rotation) view.ShowStatusMessage(0);
+    if (!IsWholeScan(status)) return status;
+    if (!CopyTextsOfOpenedTiff(image, output)) return ScanStatus::kNotWritten;
+    file.Commit();
     return status;
 }
 
