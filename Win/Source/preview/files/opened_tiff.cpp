@@ -26,6 +26,7 @@
 namespace {
 
 constexpr LocationId kTiffSourceLocation = 21;
+constexpr std::int32_t kOpenedText = 41937;
 constexpr std::int32_t kShownAnewText = 62206;
 constexpr std::int32_t kUndoRestoresText = 62220;
 
@@ -107,6 +108,7 @@ void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
     ShowAcquiredImage();
     SetSavedTiffSetting(CopyOutputSettingsOfTiff());
     Companions::ResetDetailViews();
+    SetMainStatusText(kOpenedText);
 } catch (...) {
     ReportCommandFailure(__FILE__, __LINE__);
 }
