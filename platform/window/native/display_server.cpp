@@ -55,16 +55,33 @@ void FlushRequestsToDisplay() {
     if (xcb_connection_t* connection = GetConnection()) xcb_flush(connection);
 }
 
-void TakeFocusFromHiddenWindow() {
-    const QWindow* assumed = QGuiApplication::focusWindow();
-    xcb_connection_t* connection = assumed && !assumed->isVisible() ? GetConnection() : nullptr;
-    if (!connection) return;
+// Null when another program has it.
+static const QWindow* QueryFocusWindow(xcb_connection_t* connection) {
     const std::unique_ptr<xcb_get_input_focus_reply_t, decltype(&std::free)> input(
         xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr), std::free);
-    const auto hasFocus = [&](const QWindow* window) {
-        return window->isVisible() && window->handle() && window->winId() == input->focus;
-    };
-    if (!input || std::ranges::none_of(QGuiApplication::topLevelWindows(), hasFocus)) return;
+    const QWindowList windows = QGuiApplication::topLevelWindows();
+    const auto found = std::ranges::find_if(windows, [&](const QWindow* window) {
+        return input && window->isVisible() && window->handle() && window->winId() == input->focus;
+    });
+    return found == windows.end() ? nullptr : *found;
+}
+
+void MoveFocusBetweenOurWindows(const QWidget& to) {
+    xcb_connection_t* connection = GetConnection();
+    const QWindow* wanted = to.windowHandle();
+    if (!connection || !wanted || !wanted->isExposed()) return;
+    const QWindow* current = QueryFocusWindow(connection);
+    if (!current || current == wanted) return;
+    xcb_set_input_focus(connection, XCB_INPUT_FOCUS_PARENT, static_cast<xcb_window_t>(wanted->winId()),
+                        XCB_CURRENT_TIME);
+}
+
+void FollowFocusOfDisplay() {
+    xcb_connection_t* connection = GetConnection();
+    // Menus and lists take the keys by themselves.
+    if (!connection || QApplication::activePopupWidget()) return;
+    const QWindow* focus = QueryFocusWindow(connection);
+    if (!focus || focus == QGuiApplication::focusWindow()) return;
     // Every event on the wire has 32 bytes.
     struct {
         xcb_focus_in_event_t focusIn;
@@ -72,9 +89,14 @@ void TakeFocusFromHiddenWindow() {
     } event{};
     event.focusIn.response_type = XCB_FOCUS_IN;
     event.focusIn.detail = XCB_NOTIFY_DETAIL_NONLINEAR;
-    event.focusIn.event = input->focus;
-    xcb_send_event(connection, false, input->focus, XCB_EVENT_MASK_NO_EVENT,
+    event.focusIn.event = static_cast<xcb_window_t>(focus->winId());
+    xcb_send_event(connection, false, event.focusIn.event, XCB_EVENT_MASK_NO_EVENT,
                    reinterpret_cast<const char*>(&event));
+}
+
+void TakeFocusFromHiddenWindow() {
+    const QWindow* assumed = QGuiApplication::focusWindow();
+    if (assumed && !assumed->isVisible()) FollowFocusOfDisplay();
 }
 
 bool QueryKeyDown(quint32 keyCode) {

@@ -24,6 +24,11 @@ void FlushRequestsToDisplay();
 // Whether the key of that X11 key code is down now; false on any other window system.
 bool QueryKeyDown(quint32 keyCode);
 
-// After a window that was shown for only a moment, Qt may go on giving it the keys that the server sends to
-// another of ours. This tells Qt once more which one has the focus.
+// Gives a window the keys when another one of ours has them. The desktop refuses that when it has chosen
+// another window since the last event that Qt knows of.
+void MoveFocusBetweenOurWindows(const QWidget& to);
+
+// Tells Qt once more which of our windows gets the keys from the server, when it gives them to another.
+void FollowFocusOfDisplay();
+// Qt may go on giving them to a window that was shown for only a moment.
 void TakeFocusFromHiddenWindow();

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QMenuBar>
+#include <QTimer>
 #include <QWindow>
 #include <algorithm>
 #include <ranges>
@@ -394,6 +395,9 @@ void NativeWindow::PlaceInOrder(HWND front, bool atBack) {
         Find(*window)->m_widget->raise();
 }
 
+// How long the desktop may take to bring up another window. Meanwhile Qt may know of no active one.
+constexpr std::uint32_t kLongestChange = 300;
+
 // What the program activated last.
 static struct {
     HWND window = nullptr;
@@ -403,10 +407,8 @@ static struct {
 HWND GetActiveWindowHandle() {
     if (const NativeWindow* active = NativeWindow::FromWidget(QApplication::activeWindow()))
         return active->m_handle;
-    // While one window goes and the desktop has not brought up the next, Qt knows of none.
-    constexpr std::uint32_t longestChange = 300;
     const NativeWindow* next = NativeWindow::Find(s_activation.window);
-    const bool isChanging = next && GetTickCount() - s_activation.time < longestChange;
+    const bool isChanging = next && GetTickCount() - s_activation.time < kLongestChange;
     return isChanging && next->m_widget->isVisible() ? next->m_handle : nullptr;
 }
 
@@ -418,8 +420,11 @@ void ActivateNativeWindow(HWND handle) {
     BringToFront(handle);
     widget->raise();
     widget->activateWindow();
+    MoveFocusBetweenOurWindows(*widget);
     // The desktop may take its time; the program goes on with the new active window at once.
     SetActiveWindowAtOnce(widget);
+    // It may also refuse, and no click into the window that kept the keys would tell Qt.
+    QTimer::singleShot(kLongestChange, qApp, FollowFocusOfDisplay);
 }
 
 // Before the active window goes: the desktop would choose any window next.
