@@ -7,6 +7,7 @@
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/scan/scan_qvx_items.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/shell/busy.h"
 #include "engine/capture/devices/device.h"
 #include "engine/devices/scanner/scanner_scsi.h"
@@ -533,6 +534,23 @@ TEST_F(FilmJourney, AScanIntoRawFilesTakesTheChosenFrameAlsoWhileARawFileIsShown
             WaitForPicture(user);
             const CRawImageFile file(Flow().GetCurrentImageSpec());
             EXPECT_NEAR(double(file.GetHeight()) / file.GetWidth(), aspect, 0.05);
+        }
+    });
+}
+
+// Choosing a frame leaves the file that is shown. The next one is no TIFF file that somebody has opened.
+TEST_F(FilmJourney, AScanIntoRawFilesAfterAnotherFrameWasChosenShowsItsFile) {
+    Run([&](User& user) {
+        std::filesystem::create_directory(HostInHome("roll"));
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        for (const char* frame : {"60x70", "60x60"}) {
+            user.Select(user.Control(Form(), FormItem::kTypeCombo), frame);
+            WaitForPicture(user);
+            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+            WaitForPicture(user);
+            EXPECT_FALSE(Form().IsOpenedTiffShown()) << frame;
+            EXPECT_TRUE(Exists(Flow().GetCurrentImageSpec())) << frame;
         }
     });
 }

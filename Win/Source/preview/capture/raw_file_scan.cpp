@@ -48,7 +48,6 @@ bool CPreviewWindow::ScanToQvxFiles(const std::function<void()>& storeChoices) {
     if (!scanner || !IsCurrentDeviceHardware(false) || IsAppQuitting()) return false;
     m_pPreview->ShowStatusMessage(0);
     const CDeviceCommand command;
-    const DisplayState mode = m_pCaptureFlow->GetDisplayState();
     const CFileSpec formerFolder = m_pThumbnailHandler->GetCurrentFolder();
     CFileSpec folder;
     bool scanned = false;
@@ -66,7 +65,6 @@ bool CPreviewWindow::ScanToQvxFiles(const std::function<void()>& storeChoices) {
         scanned = false;
         ReportRawScanFailure();
     }
-    m_pCaptureFlow->SetDisplayState(mode);
     // A run that was stopped in its first frame leaves no trace.
     const bool isNewFolder = !folder.GetFullPath().empty() && !folder.IsEqual(gScanQvxDestination);
     if (isNewFolder && RemoveDirectory(folder.GetFullPath()) && !IsAppQuitting())
