@@ -301,6 +301,21 @@ TEST_F(FilesJourney, TheMainMenusDeleteTakesOnlyThePictureThatWasShown) {
     });
 }
 
+TEST_F(FilesJourney, ADeletedPictureKeepsItsCorrectionsInTheTrash) {
+    Run([&](User& user) {
+        Open(user, {"a"});
+        user.DoubleClick(Icons(), Middle(0));
+        WaitForPicture(user);
+        user.Do([] { GetImageCorrection()->SetContrast(31); });
+        user.Choose("File > Delete");
+        user.Click(user.Control(user.WaitForWindow("Recycle"), IDOK));
+        user.WaitUntilIdle();
+        ASSERT_THAT(InTrash(), ElementsAre("a"));
+        fs::rename(HostInHome(".local/share/Trash/files/a.qvx"), Host("a.qvx"));
+        EXPECT_EQ(CRawImageFile(File("a.qvx")).GetCurrentSetting()->GetCorrection()->GetContrast(), 31);
+    });
+}
+
 // While paging, Shift takes the settings along.
 TEST_F(FilesJourney, AfterADeleteWithShiftTheNextPictureKeepsItsOwnSettings) {
     Run([&](User& user) {
