@@ -1,5 +1,6 @@
 // The commands of the Edit menu.
 
+#include "Win/Source/framework/controls/accel_aware_edit.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -48,9 +49,13 @@ void CPreviewWindow::EditSelectAll() {
     if (auto* comboBox = dynamic_cast<CComboBox*>(control)) comboBox->SetEditSel(0, -1);
 }
 
-// A number that is still being typed is the newest change, so it first becomes a step. One that changes
-// nothing only goes from its field.
+// A caption or a name takes back its own typing. A number that is still being typed is the newest change of
+// the picture, so it first becomes a step. One that changes nothing only goes from its field.
 void CPreviewWindow::OnUndo() {
+    if (CWnd* field = GetFocusedFieldToUndo()) {
+        field->SendMessage(WM_UNDO);
+        return;
+    }
     if (!m_pPreview) return;
     if (COutputSizeFields& fields = m_pControls->outputSize; fields.HasTypedText()) {
         // Before the first preview there may be no step to go back to.

@@ -192,6 +192,32 @@ TEST_F(Properties, TextsAreWrittenWhenTheyChangeAndNoKeywordIsLost) {
     EXPECT_NE(bytes.str().find("Unfinished"), std::string::npos);
 }
 
+TEST_F(Properties, UndoTakesBackWhatIsTypedAndLeavesThePicture) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one"}));
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Show"));
+        WaitForPicture(user);
+        user.Choose("View > Mirror");
+        WaitForPicture(user);
+        CWnd& window = OpenProperties(user, 0);
+        CWnd* fields[] = {&Caption(window), &user.Control(window, kByline),
+                          &user.Control(Browser(), kSearch)};
+        for (CWnd* field : fields) {
+            const CString before = field->GetWindowText();
+            user.Click(*field);
+            user.Type("x");
+            EXPECT_NE(field->GetWindowText(), before);
+            user.Press('Z', User::kControl);
+            EXPECT_EQ(field->GetWindowText(), before);
+            EXPECT_TRUE(GetImageDescription()->GetMirror());
+        }
+        user.Do([&] { user.MainWindow().SetForegroundWindow(); });
+        user.Press('Z', User::kControl);
+        EXPECT_FALSE(GetImageDescription()->GetMirror());
+    });
+}
+
 TEST_F(Properties, TheDefaultSettingSurvivesADeletion) {
     m_screenSize = {1280, 800};
     m_screenScale = 2;

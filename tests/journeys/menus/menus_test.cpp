@@ -191,8 +191,10 @@ protected:
             user.Do([&] { user.MainWindow().SetForegroundWindow(); });
             EXPECT_TRUE(user.CanChoose("File > Print"));
         }
-        // Something to undo.
+        // Something to redo. What there is to undo is the text.
         user.Choose("View > Mirror");
+        WaitForPicture(user);
+        user.Choose("Edit > Undo");
         WaitForPicture(user);
         walker.Walk(window, title, [&] { SelectText(user, window, searchField); });
     }

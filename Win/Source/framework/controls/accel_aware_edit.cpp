@@ -48,6 +48,12 @@ bool CEditAccelNotifier::PassesAccelerator(const MSG* message) const {
     return key != 'C' && key != 'V' && key != 'X' && key != 'Z';
 }
 
+CWnd* GetFocusedFieldToUndo() {
+    CWnd* focus = CWnd::GetFocus();
+    const auto* field = dynamic_cast<CEditAccelNotifier*>(focus);
+    return field && field->HasOwnUndo() ? focus : nullptr;
+}
+
 template <class Edit>
 bool CAccelAwareField<Edit>::PreTranslateMessage(MSG* message) {
     if (IsAppQuitting()) return false;

@@ -28,10 +28,15 @@ public:
     virtual bool IsShortcutCandidate(const MSG* message) const;
     // Whether such a key may go on to the shortcuts.
     virtual bool PassesAccelerator(const MSG* message) const;
+    // Whether Undo takes back what is typed here. A number's change is one of the picture.
+    virtual bool HasOwnUndo() const { return true; }
 
 private:
     CWnd* m_ownerWindow = nullptr;
 };
+
+// The field that has the focus, when Undo is for it; otherwise null.
+CWnd* GetFocusedFieldToUndo();
 
 // What the plain and the rich field share.
 template <class Edit>

@@ -174,7 +174,8 @@ void CPreviewWindow::OnImagesRemoved() {
 
 void CPreviewWindow::RemoveImageFile(const CFileSpec& file, bool toRecycleBin) {
     // The user may take it out of the recycle bin again.
-    if (toRecycleBin && m_pCaptureFlow->IsCurrentImage(file)) m_pCaptureFlow->StoreChangedSettingsIfPossible();
+    if (toRecycleBin && m_pCaptureFlow->IsCurrentImage(file))
+        m_pCaptureFlow->StoreChangedSettingsIfPossible();
     ReleaseImageFile(file);
     const CString paths[] = {file.GetFullPath()};
     if (toRecycleBin)

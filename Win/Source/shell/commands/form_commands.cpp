@@ -7,6 +7,7 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/window/writable_folder.h"
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/controls/accel_aware_edit.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/controls/form_items.h"
@@ -66,7 +67,8 @@ bool Enables(Form& form) {
 }
 
 bool CanUndo(Form& form) {
-    return form.GetPreview()->CanUndo() || form.GetControls().outputSize.HasTypedText();
+    return GetFocusedFieldToUndo() || form.GetPreview()->CanUndo() ||
+           form.GetControls().outputSize.HasTypedText();
 }
 
 // --- The control with the focus ---
