@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -309,11 +310,11 @@ public:
     void SetCalibrationsPrepared(bool prepared) { SetFlag(kCalibrationsPrepared, prepared); }
     void SaveColumnCorrection(std::int32_t serial, bool force);
     bool CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progress, bool& textShown);
-    // The picture of a white surface that the planes hold evens out the colours of later ones, until the
-    // back's own calibration is restored or loaded again.
+    // The picture of a white surface that the planes hold evens out the colours of the back's later ones,
+    // until the custom white is removed.
     WhiteResult ApplyCustomWhite(const CPlanesLease& planes, CProgress* progress);
     void RemoveCustomWhite(const CPlanesLease& planes);
-    bool HasCustomWhite() const { return HasFlag(kCustomWhite); }
+    bool HasCustomWhite() const;
 
     void PrepareBlackCalibration(const CPlanesLease& planes, CProgress* progress);
     // Of a bank back, in a new dark frame.
@@ -403,8 +404,7 @@ private:
         kCalibrationCopyFailed = 0x20,
         kHeldImagesCleared = 0x40,
         kPlatformNotified = 0x80,
-        kCustomWhite = 0x100,
-        kFirmwareUpdateFailed = 0x200,
+        kFirmwareUpdateFailed = 0x100,
     };
     struct Buffer {
         Block block;
@@ -473,6 +473,7 @@ private:
     void PrepareOldCalibrations();
     void LoadOldGainMap(bool withGains);
     void RestoreGainMap();
+    void LoadCustomWhite(std::int32_t serial);
 
     bool ReadBackDarkFrame(CProgress* progress, bool withoutColumnFile, bool zeroExposure);
     std::unique_ptr<CStream> OpenReusableBlackFile(DarkCorrection mode, BlackShotRecord& record);
@@ -549,6 +550,8 @@ private:
     std::optional<std::uint32_t> m_nPrepareTaskId;
     std::optional<std::int16_t> m_nBlackTemperature;
     std::unique_ptr<CBackDarkFrame> m_darkFrame;
+    // Gain maps by the back's serial number. The planes lose theirs to other backs and their pictures.
+    std::map<std::int32_t, std::vector<std::uint16_t>> m_customWhites;
 
     CCaptureInfo m_CaptureInfo;
     PreviewRequest m_CaptureRect;

@@ -81,7 +81,6 @@ std::unique_ptr<CStream> CCamera::OpenCalibrationFile(std::int32_t serial, Calib
 void CCamera::LoadCalibrationFiles(std::int32_t serial, CProgress* progress) {
     if (!m_pRawProcessor) return;
     CRawProcessor& processor = *m_pRawProcessor;
-    SetFlag(kCustomWhite, false);
     processor.LoadCalibrations(
         OpenCalibrationFile(serial, CalibrationFile::kGainMap, CalibrationFileUse::kRead).get(),
         OpenCalibrationFile(serial, CalibrationFile::kDarkReference, CalibrationFileUse::kRead).get(), serial,
@@ -92,6 +91,7 @@ void CCamera::LoadCalibrationFiles(std::int32_t serial, CProgress* progress) {
         SetFlag(kCalibrationsPrepared, false);
         return;
     }
+    LoadCustomWhite(serial);
     processor.ReadColumnCorrection(
         OpenCalibrationFile(serial, CalibrationFile::kColumns, CalibrationFileUse::kRead).get());
     processor.GetColumnCorrection().ClearChanged();
@@ -138,13 +138,13 @@ void CCamera::PrepareBankCalibrations(CProgress* progress) {
 
 void CCamera::PrepareOldCalibrations() {
     m_bCalibrationReady = true;
-    SetFlag(kCustomWhite, false);
     LoadOldGainMap(true);
     const BackCurves& curves = m_pProtocol->GetInfo().curves;
     CCDCalibrationBlock block{.kind = curves.words[0], .version = curves.words[1], .data = curves.values};
     AdjustLevels(block, m_pProtocol->DecodeOffset());
     m_pRawProcessor->SetCCDCalibration(block.data.empty() ? nullptr : &block,
                                        m_pProtocol->GetVariantCode() == kSensor6M);
+    LoadCustomWhite(GetBackSerial());
     if (HasBlackReference() && GetDarkCorrection() == DarkCorrection::kScaledBlackShot) {
         m_pRawProcessor->MarkDarkOutliers(DarkCorrection::kScaledBlackShot);
     }
@@ -224,23 +224,36 @@ WhiteResult CCamera::ApplyCustomWhite(const CPlanesLease&, CProgress* progress) 
     if (HoldsOtherSensor() || !m_pRawProcessor->ShowsWhiteSurface()) return WhiteResult::kNotWhite;
     StartProgress(progress, CameraText::kFlatField);
     const bool isComputed = m_pRawProcessor->ComputeShadingMap(progress);
-    if (!isComputed) {
+    if (isComputed) {
+        const std::span<const std::uint16_t> gains = m_pRawProcessor->GetGainPlane();
+        m_customWhites[GetBackSerial()].assign(gains.begin(), gains.end());
+    } else {
         SetProgressText(progress, CameraText::kRestoringGainMap);
         RestoreGainMap();
     }
     EndProgress(progress);
-    SetFlag(kCustomWhite, isComputed);
     return isComputed ? WhiteResult::kOK : WhiteResult::kNotDone;
 }
 
 void CCamera::RemoveCustomWhite(const CPlanesLease&) {
     if (!IsBackReady() || !m_pRawProcessor || GetBackType() == BackType::kEdition) return;
     WaitForPreparation();
+    m_customWhites.erase(GetBackSerial());
     RestoreGainMap();
 }
 
+bool CCamera::HasCustomWhite() const {
+    return m_customWhites.contains(GetBackSerial());
+}
+
+void CCamera::LoadCustomWhite(std::int32_t serial) {
+    const auto white = m_customWhites.find(serial);
+    const std::span<std::uint16_t> gains = m_pRawProcessor->GetGainPlane();
+    if (white != m_customWhites.end() && white->second.size() == gains.size())
+        std::ranges::copy(white->second, gains.begin());
+}
+
 void CCamera::RestoreGainMap() {
-    SetFlag(kCustomWhite, false);
     if (GetBackType() != BackType::kBank) {
         // With its defect list: loading the gain map alone would clear the defect map.
         LoadOldGainMap(true);
@@ -251,4 +264,5 @@ void CCamera::RestoreGainMap() {
         record.SetData(m_pRawProcessor->GetGainPlane());
         record.Read(*stream);
     }
+    LoadCustomWhite(GetBackSerial());
 }

@@ -128,7 +128,6 @@ void CCamera::DropRawProcessor() {
     m_heldCapture = 0;
     SetFlag(kCalibrationsPrepared, false);
     SetFlag(kBlackReferenceValid, false);
-    SetFlag(kCustomWhite, false);
 }
 
 bool CCamera::CanHoldRawFile(CRawImageFile& file) const {

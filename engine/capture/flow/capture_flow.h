@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -485,8 +486,8 @@ private:
 
     const std::unique_ptr<ShownPicture> m_pShown;
     CFileSpec m_LoadedImageSpec;
-    // What it has to even out is in the camera's calibration already.
-    CFileSpec m_whiteCapture;
+    // By the back's serial number. What they have to even out is in the camera's calibration already.
+    std::map<std::uint32_t, CFileSpec> m_whiteCaptures;
     CFileSpec m_FrameSpec;
     CIPTCHandler m_IPTC;
     DisplayState m_nDisplayState = DisplayState::kNothing;

@@ -438,14 +438,17 @@ NeutralizeResult CCaptureFlow::Redevelop(const CPlanesLease& planes, CRawImageFi
 WhiteResult CCaptureFlow::UseAsCustomWhite(CProgress& progress) {
     if (!m_pCamera || m_bShooting) return WhiteResult::kNotDone;
     if (!IsCaptureShown()) return WhiteResult::kNotWhite;
-    if (IsCurrentImage(m_whiteCapture) && m_pCamera->HasCustomWhite()) return WhiteResult::kOK;
+    CFileSpec& whiteCapture = m_whiteCaptures[m_pCamera->GetBackVersions().serial];
+    if (IsCurrentImage(whiteCapture) && m_pCamera->HasCustomWhite()) return WhiteResult::kOK;
     const CPlanesLease planes(*m_pCamera);
     CRawImageFile file(GetCurrentImageSpec());
     const std::optional<CSourceInfo> source = file.ReadSourceInfo();
-    if (!source || !IsOfConnectedBack(*source) || !LoadIntoCamera(planes, file))
-        return WhiteResult::kNotWhite;
+    if (!source || !IsOfConnectedBack(*source)) return WhiteResult::kNotWhite;
+    // The custom white is added to the back's calibration, which another back's picture may have driven out.
+    if (!m_pCamera->PrepareCapture(planes, CaptureType::kSingleShot)) return WhiteResult::kNotDone;
+    if (!LoadIntoCamera(planes, file)) return WhiteResult::kNotWhite;
     const WhiteResult result = m_pCamera->ApplyCustomWhite(planes, &progress);
-    m_whiteCapture = result == WhiteResult::kOK ? GetCurrentImageSpec() : CFileSpec();
+    if (result == WhiteResult::kOK) whiteCapture = GetCurrentImageSpec();
     return result;
 }
 

@@ -7,6 +7,7 @@
 #include "engine/camera/live_video/back_live_video.h"
 #include "engine/pipeline/live_video/live_video_params.h"
 #include "engine/rawprocessing/raw_processor.h"
+#include "engine/rawprocessing/records/ccd_calibration.h"
 #include "tests/Win/Source/framework/backs/back_fixture.h"
 
 namespace {
@@ -197,10 +198,10 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
     Attach(GetParam());
     ASSERT_TRUE(Connect());
     back->SetScene(std::make_shared<TintedWall>());
-    CRawProcessor& processor = *camera->GetRawProcessor();
     // Red over green at the left, divided by the same at the right.
     const auto shootAndMeasureCast = [&] {
         EXPECT_EQ(Capture(), CaptureResult::kOK);
+        CRawProcessor& processor = *camera->GetRawProcessor();
         const auto redness = [&](int left) {
             double red = 0, green = 0;
             for (int i = 0; i < 100; i += 2) {
@@ -215,11 +216,27 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
     const double cast = shootAndMeasureCast();
     ASSERT_GT(cast, 1.1);
     ASSERT_EQ(Develop(File("Image 1.qvx")), ProcessResult::kOK);
-    ASSERT_EQ(camera->ApplyCustomWhite(CPlanesLease(*camera), nullptr), WhiteResult::kOK);
+    // Defects have the lowest gains.
+    const auto countDefects = [&] {
+        return std::ranges::count_if(camera->GetRawProcessor()->GetGainPlane(),
+                                     [](int gain) { return gain < CY58_CCDCalibration::kLowestGain; });
+    };
+    const auto defects = countDefects();
+    // As the capture of another back does, which takes the planes that held the calibration.
+    const auto replacePlanes = [&] {
+        EXPECT_TRUE(camera->SetSensorVariant(CPlanesLease(*camera), kSensor22M, true));
+    };
+    replacePlanes();
+    CProgress progress;
+    ASSERT_EQ(flow->UseAsCustomWhite(progress), WhiteResult::kOK);
+    EXPECT_EQ(countDefects(), defects);
+    EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015);
+    replacePlanes();
     EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015);
     camera->RemoveCustomWhite(CPlanesLease(*camera));
     EXPECT_NEAR(shootAndMeasureCast(), cast, 0.015);
 
+    CRawProcessor& processor = *camera->GetRawProcessor();
     const std::vector gains(processor.GetGainPlane().begin(), processor.GetGainPlane().end());
     struct : CProgress {
         int polls = 0;
