@@ -122,9 +122,10 @@ public:
     // file beside the location.
     ScanStatus SaveProcessedImage(CStream& output, const CFileSpec& location, const char* title = nullptr,
                                   const std::function<void()>& onRotation = {});
-    // Commits the file when the whole image is there.
+    // Commits the file when the whole image is there, and all that addTexts writes into it.
     ScanStatus SaveProcessedImage(CNewFile& file, const char* title = nullptr,
-                                  const std::function<void()>& onRotation = {});
+                                  const std::function<void()>& onRotation = {},
+                                  const std::function<bool(CStream& output)>& addTexts = {});
     // Scans the crop into a stream: as it comes from the source (unscaled, with a border), or processed.
     // Tells on request what was scanned.
     ScanStatus ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth,

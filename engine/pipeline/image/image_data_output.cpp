@@ -37,10 +37,13 @@ ScanStatus CImageData::SaveProcessedImage(CStream& output, const CFileSpec& loca
 }
 
 ScanStatus CImageData::SaveProcessedImage(CNewFile& file, const char* title,
-                                          const std::function<void()>& onRotation) {
+                                          const std::function<void()>& onRotation,
+                                          const std::function<bool(CStream& output)>& addTexts) {
     CStream& output = file.GetStream();
     const ScanStatus status = SaveProcessedImage(output, output.GetFileSpec(), title, onRotation);
-    if (IsWholeScan(status)) file.Commit();
+    if (!IsWholeScan(status)) return status;
+    if (addTexts && !addTexts(output)) return ScanStatus::kNotWritten;
+    file.Commit();
     return status;
 }
 

@@ -254,12 +254,9 @@ ScanStatus CFinalSave::WriteImage(CNewFile& file, const CString& title) {
         view.ShowStatusMessage(kRotatingText);
     };
     CImageData& image = *m_app.GetImageData();
-    CStream& output = file.GetStream();
-    const ScanStatus status = image.SaveProcessedImage(output, output.GetFileSpec(), title, showRotation);
+    const auto addTexts = [&](CStream& output) { return CopyTextsOfOpenedTiff(image, output); };
+    const ScanStatus status = image.SaveProcessedImage(file, title, showRotation, addTexts);
     if (rotation) view.ShowStatusMessage(0);
-    if (!IsWholeScan(status)) return status;
-    if (!CopyTextsOfOpenedTiff(image, output)) return ScanStatus::kNotWritten;
-    file.Commit();
     return status;
 }
 
