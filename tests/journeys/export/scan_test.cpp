@@ -46,6 +46,8 @@ TEST_F(ScanJourney, ARangeOfSlidesIsScannedIntoTheChosenFolderAndSaved) {
         EXPECT_EQ(Preferences().GetFeederFromPosition(), 2);
         EXPECT_EQ(Preferences().GetFeederToPosition(), 3);
         EXPECT_EQ(Preferences().GetQvxDPIResize(), 6);
+        // For the case that the program doesn't end properly.
+        EXPECT_THAT(ReadFile(HostInHome(".config/LumiVista/Pref.xml")), HasSubstr("slides"));
         const Names files = ListDisk(HostInHome("slides"));
         ASSERT_EQ(files.size(), 2U);
         EXPECT_EQ(List(Folder()), files);
@@ -76,13 +78,18 @@ TEST_F(ScanJourney, TheOpenWindowFollowsTheChosenScanner) {
         devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::SlideFeeder});
         devices.Attach<CSimulatedScanner>(ScannerSetup{.profile = ScannerProfile::BirchIII});
     });
+    std::filesystem::create_directory(HostInHome("customer"));
     Run([&](User& user) {
-        const CWnd& feeder = user.Control(OpenScanWindow(user), kUseFeeder);
+        CWnd& window = OpenScanWindow(user);
+        const CWnd& feeder = user.Control(window, kUseFeeder);
+        user.ExpectFileDialog({InHome("customer")});
+        user.Select(user.Control(window, kDestination), "Choose Location...");
         Press(user, kCaptureButton);
         for (const auto& [model, hasFeeder] :
              {std::pair("Rolvenfax Birch III", false), {"Rolvenfax T50", true}}) {
             ChooseDevice(user, model, kDeviceModel);
             EXPECT_EQ(feeder.IsWindowEnabled(), hasFeeder) << model;
+            EXPECT_THAT(user.Control(window, kDestination).GetWindowText().String(), HasSubstr("customer"));
         }
     });
 }

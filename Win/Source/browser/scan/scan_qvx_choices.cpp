@@ -317,6 +317,7 @@ void CScanQvxWindow::OnDestinationChosen() {
         const CString path = JoinFolder(dialog->GetChosenFolder());
         if (const CFileSpec folder = MakeFileSpec(path); !folder.GetFullPath().empty()) {
             gScanQvxDestination = folder;
+            m_hasChosenDestination = true;
         } else {
             ShowMessageBoxEx(CString(GetLocalizedString("Illegal file path", 41949)) + " \"" + path + "\".",
                              -1, "Warning", MB_OK | MB_ICONERROR, this);

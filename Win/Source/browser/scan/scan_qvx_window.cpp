@@ -237,7 +237,8 @@ void CScanQvxWindow::RefreshFully(const Scanner& scanner) {
     const CPreferences& preferences = GetPreferences();
     m_scanner = scanner;
     LoadFrame(!m_refreshed);
-    ChooseDefaultDestination();
+    if (!m_refreshed) m_hasChosenDestination = false;
+    if (!m_hasChosenDestination) ChooseDefaultDestination();
     ShowDestination();
 
     DlgItemEnable(this, kAutoFocus, scanner.CanFocus());

@@ -124,6 +124,8 @@ private:
     // As of the last full refresh.
     Scanner m_scanner;
     bool m_refreshed = false;
+    // The user's choice holds until the window is closed.
+    bool m_hasChosenDestination = false;
     // The controls are being set from here.
     bool m_updating = false;
 

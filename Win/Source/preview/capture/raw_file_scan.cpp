@@ -100,6 +100,9 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
         m_pPreview->ClearPictures(true);
     }
     if (!m_pThumbnailHandler->GetCurrentFolder().IsEqual(folder)) m_pThumbnailHandler->ShowFolder(folder);
+    // A run that ends with the program goes on with the same choices, and in the same folder.
+    GetApp()->GetPreferences()->SetIconFolder(folder);
+    GetApp()->GetPreferences()->SavePreferences();
     UpdateAutoFocusCheck();
     m_pPreview->SetHiresMode(false);
 
