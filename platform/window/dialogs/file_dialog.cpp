@@ -292,8 +292,9 @@ private:
         const PathParts given = SplitPath(m_request.m_fileName);
         const CString folder =
             m_request.m_initialFolder.IsEmpty() ? given.drive + given.directory : m_request.m_initialFolder;
-        if (!folder.IsEmpty()) {
-            setDirectory(QString::fromStdString(HostPath(folder)));
+        // A remembered one may have gone with its stick.
+        if (const QDir start(QString::fromStdString(HostPath(folder))); !folder.IsEmpty() && start.exists()) {
+            setDirectory(start);
         } else if (directory() == QDir::current()) {
             // The current folder is the program's own, where the user has no files.
             setDirectory(QDir::home());

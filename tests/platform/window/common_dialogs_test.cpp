@@ -183,6 +183,18 @@ TEST_F(FileDialogTest, NoListOfCompletionsStaysOpenInATypedFolder) {
     EXPECT_EQ(dialog.DoModal(), static_cast<int>(IDCANCEL));
 }
 
+TEST_F(FileDialogTest, StartsAtHomeWhenItsFolderHasGone) {
+    CFileDialog dialog(false, ".tif", "new", 0, kFilter);
+    dialog.m_initialFolder = Path("gone");
+    QTimer::singleShot(50, [] {
+        auto* shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(shown);
+        EXPECT_EQ(shown->directory(), QDir::home());
+        shown->reject();
+    });
+    EXPECT_EQ(dialog.DoModal(), static_cast<int>(IDCANCEL));
+}
+
 TEST_F(FileDialogTest, OpensFilesAndChoosesFolders) {
     CFileDialog open(true, nullptr, nullptr, 0, kFilter);
     EXPECT_EQ(Run(open, "one.TIF"), static_cast<int>(IDOK));
