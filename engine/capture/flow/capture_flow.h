@@ -243,7 +243,8 @@ public:
     // Errors are shown to the user. Both callbacks may be empty.
     ScanStatus ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent);
     // Scans all frames at the positions that the preferences name, each into a new file of the browser's
-    // folder. A batch of three positions or more adds a line to `errors` for each that failed.
+    // folder. A batch of three positions or more adds a line to `errors` for each that failed,
+    // and for those that a failure has left out.
     ScanStatus ScanToRawFiles(std::string& errors, const ScanEventSink& onEvent);
     // Chooses the resolution for a raw file by the preferences.
     void SetupScanResolution(bool keepCrop);

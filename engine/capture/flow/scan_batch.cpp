@@ -65,6 +65,11 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
     const bool listsErrors = last > first + 1;
     ScanStatus result = ScanStatus::kOK;
     std::int32_t emptyPlaces = 0;
+    // What is left out because of a failure. After their own Stop, the users know.
+    const auto listFrom = [&](std::int32_t position) {
+        for (; listsErrors && position <= last; ++position)
+            errors += "Pos. " + std::to_string(position) + "\n";
+    };
     for (std::int32_t position = first; position <= last; ++position) {
         if (m_feeder != kHolderNone) {
             m_description.SetFeederPosition(static_cast<std::int16_t>(position));
@@ -72,6 +77,7 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
             if ((position > first && m_scanner->IsSlideStuck()) ||
                 m_scanner->MoveFeederToPosition(position) != FeederResult::kOK) {
                 result = ScanStatus::kCancelled;
+                if (!m_imageData.GetProgress()->CheckCancel()) listFrom(position);
                 break;
             }
         }
@@ -90,11 +96,18 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
             m_imageData.GetProgress()->End();
             gMessageFactory->ShowText(text.c_str());
         }
+        if (status == ScanStatus::kUnknownHolder) listFrom(position + 1);
+        if (status == ScanStatus::kCancelled && HasScannerFailed()) listFrom(position);
         if (status == ScanStatus::kCancelled || status == ScanStatus::kUnknownHolder) break;
     }
     if (m_feeder != kHolderNone) m_scanner->PutSlideBack();
     if (m_imageData.GetProgress()->IsActive()) m_imageData.GetProgress()->End();
     return result;
+}
+
+// Otherwise a cancelled scan was the user's wish.
+bool CCaptureFlow::ScanBatch::HasScannerFailed() const {
+    return m_scanner && (m_scanner->IsSlideStuck() || !m_scanner->EnsureConnected());
 }
 
 ScanStatus CCaptureFlow::ScanBatch::ScanPosition() {

@@ -24,6 +24,7 @@ private:
 
     InsertedHolder FindFeeder() const;
     Positions ChoosePositions();
+    bool HasScannerFailed() const;
     ScanStatus ScanPosition();
     ScanStatus ScanHolder();
     ScanStatus ScanStrip();

@@ -126,7 +126,39 @@ TEST_F(BatchScanTest, AStuckSlideEndsTheBatchAndIsToldOnce) {
     preferences.SetFeederToPosition(4);
     EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kCancelled);
     EXPECT_EQ(browser.GetImageCount(), 2);
+    EXPECT_EQ(errors, "Pos. 3\nPos. 4\n");
     EXPECT_THAT(messages, testing::SizeIs(1));
+}
+
+TEST_F(BatchScanTest, AfterTheScannerWasSwitchedOffTheRestIsListed) {
+    Connect({.holder = Holder::SlideFeeder});
+    preferences.SetFeederFromPosition(1);
+    preferences.SetFeederToPosition(4);
+    const auto switchOffAtSecond = [&](ScanEvent event, std::int32_t) {
+        if (event == ScanEvent::kScanStarts && description.GetFeederPosition() == 2) device->Unplug();
+    };
+    EXPECT_EQ(flow->ScanToRawFiles(errors, switchOffAtSecond), ScanStatus::kCancelled);
+    EXPECT_EQ(browser.GetImageCount(), 1);
+    EXPECT_EQ(errors, "Pos. 2: No scanner found.\nPos. 3\nPos. 4\n");
+    EXPECT_THAT(messages, testing::SizeIs(1));
+}
+
+TEST_F(BatchScanTest, AfterTheUsersStopNothingIsListed) {
+    Connect({.holder = Holder::SlideFeeder});
+    preferences.SetFeederFromPosition(1);
+    preferences.SetFeederToPosition(4);
+    struct Stop final : CProgress {
+        bool CheckCancel() override { return isWanted; }
+        bool isWanted = false;
+    };
+    auto owned = std::make_unique<Stop>();
+    Stop& progress = *owned;
+    imageData.SetProgress(std::move(owned));
+    const auto stopAtSecond = [&](ScanEvent event, std::int32_t) {
+        progress.isWanted = event == ScanEvent::kScanStarts && description.GetFeederPosition() == 2;
+    };
+    EXPECT_EQ(flow->ScanToRawFiles(errors, stopAtSecond), ScanStatus::kCancelled);
+    EXPECT_EQ(errors, "");
 }
 
 }  // namespace
