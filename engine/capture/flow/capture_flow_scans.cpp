@@ -115,8 +115,9 @@ ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEvent
         const CImageDescription& description = *m_imageData.GetDescription();
         const std::int32_t holder = scanner->GetHolderType();
         const FrameId frame = description.GetFrame();
-        if (!scanner->GetNoFeederMoves()) scanner->EnsureConnected();
-        status = RecognizeFrame(*scanner, kModeFrameID);
+        // A scanner that answers again right after would scan the former frame.
+        const bool isThere = scanner->GetNoFeederMoves() || scanner->EnsureConnected();
+        status = isThere ? RecognizeFrame(*scanner, kModeFrameID) : scanner->GetConnectionFailure();
         if (status == ScanStatus::kOK && m_preferences.GetAutoFrame()) KeepCustomFrame(frame);
         if (onEvent && (holder != scanner->GetHolderType() || frame != description.GetFrame())) {
             onEvent(ScanEvent::kFrameChanged, description.GetFrame());

@@ -60,7 +60,7 @@ public:
     // Identifies a connected scanner again, and goes offline when it does not answer.
     void Reidentify();
     // Reidentify, then attach again if need be. True when the scanner is there.
-    bool EnsureConnected();
+    [[nodiscard]] bool EnsureConnected();
     // Why the scanner isn't there: kNotConnected, kBusy, or kCancelled when the user didn't want to wait for
     // it.
     ScanStatus GetConnectionFailure() const { return m_link.GetLossReason(); }

@@ -70,7 +70,8 @@ void CFeederMaintenanceWindow::ShowState() {
 
 void CFeederMaintenanceWindow::OnDetect() {
     const CWaitCursor wait;
-    m_scanner.EnsureConnected();
+    // ShowState tells of a scanner that doesn't answer.
+    (void)m_scanner.EnsureConnected();
     m_deviceChanged();
     ShowState();
 }

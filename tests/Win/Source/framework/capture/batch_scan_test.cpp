@@ -43,6 +43,16 @@ TEST_F(BatchScanTest, APreviewRecognizesTheHolder) {
     EXPECT_THAT(messages, IsEmpty());
 }
 
+TEST_F(BatchScanTest, AScannerThatIsSilentOnceGivesNoPreviewOfAnotherHolder) {
+    Connect({.holder = Holder::Large4x5});
+    description.SetFrame(kFrame24x36, -1);
+    device->Inject({.kind = Fault::Kind::Hang});
+    EXPECT_EQ(flow->ScanPreview({}, {}), ScanStatus::kNotConnected);
+    EXPECT_EQ(messages.size(), 1u);
+    EXPECT_EQ(flow->ScanPreview({}, {}), ScanStatus::kFinished);
+    EXPECT_EQ(description.GetFrame(), kFrame4x5);
+}
+
 TEST_F(BatchScanTest, APreviewLeavesACustomFrameUntilThereIsAnotherHolder) {
     Connect({.holder = Holder::Medium60x60});
     const FrameId custom =
