@@ -309,7 +309,7 @@ public:
     std::int32_t GetLoadedCalibrationSerial() const { return m_nLoadedCalibrationSerial; }
     void SetCalibrationsPrepared(bool prepared) { SetFlag(kCalibrationsPrepared, prepared); }
     void SaveColumnCorrection(std::int32_t serial, bool force);
-    bool CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progress, bool& textShown);
+    CaptureResult CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progress, bool& textShown);
     // The picture of a white surface that the planes hold evens out the colours of the back's later ones,
     // until the custom white is removed.
     WhiteResult ApplyCustomWhite(const CPlanesLease& planes, CProgress* progress);
@@ -545,7 +545,8 @@ private:
     std::unique_ptr<CRawProcessor> m_pRawProcessor;
 
     CFileSpec m_CalibrationFolder;
-    bool m_bCalibrationReady = false;
+    // Of the last copy of the back's calibration files; a capture without them ends with it.
+    CaptureResult m_calibrationResult = CaptureResult::kShotError3;
     std::atomic<std::int32_t> m_nCalibratedSerial = -1;
     std::optional<std::uint32_t> m_nPrepareTaskId;
     std::optional<std::int16_t> m_nBlackTemperature;

@@ -36,6 +36,8 @@ enum class [[nodiscard]] CaptureResult : std::int16_t{
     // These two come from the capture controller.
     kCameraNotReady = -16,
     kNoCameraBody = -17,
+    // The folder has gone, or is write-protected.
+    kNotWritten = -18,
 };
 
 // What PollBackStatus returns.

@@ -45,16 +45,17 @@ bool IsWhole(CStream& stream, CalibrationFile kind, const CRawProcessor* process
 }
 
 // Replaces what the stream holds with the gain map or the dark reference on the back's disk.
-bool ReadCalibrationFromBack(CCamera& camera, std::int32_t serial, CalibrationFile kind, CStream& stream,
-                             CProgress* progress) try {
+CaptureResult ReadCalibrationFromBack(CCamera& camera, std::int32_t serial, CalibrationFile kind,
+                                      CStream& stream, CProgress* progress) try {
     stream.SetLength(0);
     stream.Seek(0);
-    return ReadCalibrationRecord(*camera.GetProtocol(), serial, stream, kind, progress) == BackResult::kOK;
+    const BackResult result = ReadCalibrationRecord(*camera.GetProtocol(), serial, stream, kind, progress);
+    return result == BackResult::kOK ? CaptureResult::kOK : CaptureResult::kShotError3;
 } catch (const std::exception& error) {
     DebugLog(kDebugLogAlways, "A calibration file could not be written: %s", error.what());
     // Most of a file would pass for all of it.
     stream.SetLength(0);
-    return false;
+    return gStreamFactory->IsDiskFullError(error) ? CaptureResult::kNoDiskSpace : CaptureResult::kShotError3;
 }
 
 }  // namespace
@@ -137,7 +138,7 @@ void CCamera::PrepareBankCalibrations(CProgress* progress) {
 }
 
 void CCamera::PrepareOldCalibrations() {
-    m_bCalibrationReady = true;
+    m_calibrationResult = CaptureResult::kOK;
     LoadOldGainMap(true);
     const BackCurves& curves = m_pProtocol->GetInfo().curves;
     CCDCalibrationBlock block{.kind = curves.words[0], .version = curves.words[1], .data = curves.values};
@@ -191,15 +192,16 @@ void CCamera::SaveColumnCorrection(std::int32_t serial, bool force) try {
     DebugLog(kDebugLogAlways, "The list of bad columns could not be saved.");
 }
 
-bool CCamera::CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progress, bool& textShown) {
+CaptureResult CCamera::CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progress,
+                                                    bool& textShown) {
     if (serial == kConnectedBack) serial = GetBackSerial();
     const auto gainMap = OpenCalibrationFile(serial, CalibrationFile::kGainMap, CalibrationFileUse::kWrite);
     const auto darkReference =
         OpenCalibrationFile(serial, CalibrationFile::kDarkReference, CalibrationFileUse::kWrite);
-    if (!gainMap || !darkReference) return false;
+    if (!gainMap || !darkReference) return CaptureResult::kShotError3;
     if (IsCalibrationFileCurrent(*m_pProtocol, serial, *gainMap, CalibrationFile::kGainMap) &&
         IsCalibrationFileCurrent(*m_pProtocol, serial, *darkReference, CalibrationFile::kDarkReference)) {
-        return true;
+        return CaptureResult::kOK;
     }
 
     const double low = progress ? progress->GetSubRangeLow() : 0;
@@ -207,13 +209,15 @@ bool CCamera::CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progr
     if (progress && !std::exchange(textShown, true))
         StartProgress(progress, CameraText::kCopyingCalibrationFiles);
     SetProgressPart(progress, low, (low + high) / 2);
-    bool isCopied = ReadCalibrationFromBack(*this, serial, CalibrationFile::kGainMap, *gainMap, progress);
+    CaptureResult result =
+        ReadCalibrationFromBack(*this, serial, CalibrationFile::kGainMap, *gainMap, progress);
     SetProgressPart(progress, (low + high) / 2, high);
-    isCopied =
-        isCopied && !IsCancelled(progress) &&
-        ReadCalibrationFromBack(*this, serial, CalibrationFile::kDarkReference, *darkReference, progress);
+    if (result == CaptureResult::kOK && IsCancelled(progress)) result = CaptureResult::kShotError3;
+    if (result == CaptureResult::kOK)
+        result =
+            ReadCalibrationFromBack(*this, serial, CalibrationFile::kDarkReference, *darkReference, progress);
     SetProgressPart(progress, low, high);
-    return isCopied;
+    return result;
 }
 
 WhiteResult CCamera::ApplyCustomWhite(const CPlanesLease&, CProgress* progress) {

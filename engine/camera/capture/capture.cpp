@@ -30,7 +30,7 @@ bool IsShotError(CaptureResult result) {
 
 bool AskToWriteAgain(CaptureResult result) {
     constexpr std::int32_t question = 13;
-    const bool writeFailed = result == CaptureResult::kNoDiskSpace || result == CaptureResult::kFailed;
+    const bool writeFailed = result == CaptureResult::kNoDiskSpace || result == CaptureResult::kNotWritten;
     return writeFailed && gMessageFactory && gMessageFactory->AskMessage(kMessCaptureError, question);
 }
 
@@ -171,7 +171,7 @@ CaptureResult CCamera::CheckCalibrationAndBody() {
     PrepareCalibrations(nullptr);
     WaitForPreparation();
     if (IsBackSimulated()) return CaptureResult::kOK;
-    if (!m_bCalibrationReady) return CaptureResult::kShotError3;
+    if (m_calibrationResult != CaptureResult::kOK) return m_calibrationResult;
     return IsBodyRefused() ? CaptureResult::kBodyRefused : CaptureResult::kOK;
 }
 

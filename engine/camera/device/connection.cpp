@@ -65,7 +65,7 @@ void CCamera::AttachInterface(CHWInterface* transport, bool readDirectory) {
     if (readDirectory && HasFlag(kIdentitySetUp) && isOtherBack) {
         WaitForPreparation();
         ForgetStartUp();
-        m_bCalibrationReady = false;
+        m_calibrationResult = CaptureResult::kShotError3;
     }
 }
 

@@ -21,7 +21,7 @@ void CCamera::InitializeBack(const CPlanesLease& planes, CProgress* progress) {
         m_nCalibratedSerial = GetBackSerial();
         FollowBackSensor();
         SetFlag(kIdentitySetUp);
-        m_bCalibrationReady = true;
+        m_calibrationResult = CaptureResult::kOK;
     } else {
         StartOldBack(planes, progress);
     }
@@ -74,7 +74,7 @@ void CCamera::SendCameraBody() {
 
 void CCamera::SetUpBankIdentity(CProgress* progress) {
     m_nCalibratedSerial = GetBackSerial();
-    m_bCalibrationReady = false;
+    m_calibrationResult = CaptureResult::kShotError3;
     if (m_nCalibratedSerial == 0) return;
     m_nLastImageId = -1;
     FollowBackSensor();
@@ -82,8 +82,8 @@ void CCamera::SetUpBankIdentity(CProgress* progress) {
     SetFlag(kIdentitySetUp);
     SendCameraBody();
     bool textShown = false;
-    m_bCalibrationReady = CopyCalibrationFilesFromBack(m_nCalibratedSerial, progress, textShown);
-    if (!m_bCalibrationReady) CopyCalibrationAtNextRestart();
+    m_calibrationResult = CopyCalibrationFilesFromBack(m_nCalibratedSerial, progress, textShown);
+    if (m_calibrationResult != CaptureResult::kOK) CopyCalibrationAtNextRestart();
 }
 
 // As when the cable came off. The restart that led here must not count, or the copy would be tried for ever.

@@ -132,7 +132,7 @@ CaptureResult SaveProcessedCapture(CCamera& camera, CRawImageFile* file, CProgre
         return CaptureResult::kNoMemory;
     } catch (const std::exception& failure) {
         return gStreamFactory->IsDiskFullError(failure) ? CaptureResult::kNoDiskSpace
-                                                        : CaptureResult::kFailed;
+                                                        : CaptureResult::kNotWritten;
     }
     return CaptureResult::kOK;
 }

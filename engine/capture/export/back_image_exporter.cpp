@@ -165,9 +165,10 @@ ExportResult CBackImageExporter::PrepareCalibration(const CY58_ImageData& image,
     parts.Choose(0, 0.35);
     // The run belongs to the caller, and has its title.
     bool isTextShown = true;
-    const bool isCopied = m_camera->CopyCalibrationFilesFromBack(image.serial, progress, isTextShown);
+    const CaptureResult copied = m_camera->CopyCalibrationFilesFromBack(image.serial, progress, isTextShown);
     if (IsCancelled(progress)) return ExportResult::kCancelled;
-    if (!isCopied) return ExportResult::kNoCalibration;
+    if (copied == CaptureResult::kNoDiskSpace) return ExportResult::kNoDiskSpace;
+    if (copied != CaptureResult::kOK) return ExportResult::kNoCalibration;
     parts.Choose(0.35, 0.7);
     m_camera->LoadCalibrationFiles(image.serial, progress);
     return IsCancelled(progress) ? ExportResult::kCancelled : ExportResult::kOK;

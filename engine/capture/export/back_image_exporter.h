@@ -28,6 +28,7 @@ enum class [[nodiscard]] ExportResult : std::int16_t{
     kNewBadColumn = 2,
     kFailed = -1,
     kCancelled = -2,
+    kNoDiskSpace = -9,
     kNoCalibration = -14,
 };
 

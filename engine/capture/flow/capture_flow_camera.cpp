@@ -101,7 +101,9 @@ CaptureResult CCaptureFlow::Capture(bool temporary) {
 std::int32_t CCaptureFlow::GetFailureIndex(CaptureResult result) {
     // The text of its own index is a question for a transfer of many pictures.
     constexpr std::int32_t busyText = 15;
+    constexpr std::int32_t notWrittenText = 16;
     if (result == CaptureResult::kBackBusy) return busyText;
+    if (result == CaptureResult::kNotWritten) return notWrittenText;
     // The user has to choose another one.
     return ResultToMessageIndex(result == CaptureResult::kBodyRefused ? CaptureResult::kNoCameraBody
                                                                       : result);

@@ -139,7 +139,7 @@ TEST_F(CameraTest, AFileThatCannotBeWrittenFailsTheCapture) {
     StartForCapture();
     files.lockedFile = NamedFile("locked.qvx").GetFullPath();
     CRawImageFile file(NamedFile("locked.qvx"));
-    EXPECT_EQ(camera.Capture(planes, kSingle, &file, 12, nullptr), kFailed);
+    EXPECT_EQ(camera.Capture(planes, kSingle, &file, 12, nullptr), kNotWritten);
 
     struct FullFactory : MemoryStreamFactory {
         bool IsDiskFullError(const std::exception&) const override { return true; }

@@ -303,7 +303,7 @@ TEST_F(ExportTest, APulledCableLeavesNeitherPictureNorHalfACalibration) {
     EXPECT_FALSE(isCurrent(CalibrationFile::kDarkReference));
 
     bool isTextShown = true;
-    ASSERT_TRUE(camera.CopyCalibrationFilesFromBack(-1, nullptr, isTextShown));
+    ASSERT_EQ(camera.CopyCalibrationFilesFromBack(-1, nullptr, isTextShown), CaptureResult::kOK);
     back->Inject({.kind = Fault::Kind::Unplug, .after = 16, .opcode = kRead});
     EXPECT_EQ(Export(image, "a.qvx"), ExportResult::kFailed);
     EXPECT_THAT(ReadSamples("a.qvx"), SizeIs(0));

@@ -198,6 +198,16 @@ TEST_P(EachBack, AFullDiskLeavesNoFile) {
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
 }
 
+TEST_F(BackFailure, AFullDiskIsNamedAsTheReasonForAMissingCalibration) {
+    Attach(Family::Bank);
+    {
+        const FullDisk full(9'000'000);
+        ASSERT_TRUE(Connect());
+        EXPECT_EQ(Capture(), CaptureResult::kNoDiskSpace);
+    }
+    EXPECT_EQ(Capture(), CaptureResult::kOK);
+}
+
 TEST_P(EachBack, StopEndsTheWaitInTheMiddleOfAPicture) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
     constexpr std::uint64_t longestStop = 9000;

@@ -96,6 +96,10 @@ TEST_F(CameraRoadTest, ARefusedOrFailedShotLeavesNoFile) {
                                       HasSubstr("disk space")));
     EXPECT_FALSE(folder.Has("Image 1.qvx"));
     EXPECT_FALSE(flow->IsCurrentImageSet());
+
+    camera->onShot = [this] { std::filesystem::remove_all(folder.Host("")); };
+    EXPECT_EQ(flow->Capture(false), CaptureResult::kNotWritten);
+    EXPECT_THAT(messages.back(), HasSubstr("folder"));
 }
 
 // Its picture is twice as large, so a crop from before would show something else.
