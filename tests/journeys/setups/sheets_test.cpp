@@ -150,6 +150,7 @@ TEST_F(SheetJourney, ValuesTakeEffectAndSurviveARestart) {
     Run([](User& user) {
         EnterAllRows(user, IDOK);
         ExpectInForce(true);
+        EXPECT_TRUE(PathExists(CPreferencesPC::GetPrefPath(true)));
         EXPECT_EQ(GetDeviceScanner()->ReadTimingSettings()->powerDownMinutes, 240);
         EXPECT_TRUE(IsMarkedAsChanged());
     });

@@ -163,6 +163,8 @@ void CMainFrame::RunPreferencesSheet(CPreviewWindow& form) {
     if (result == IDOK && sheet.Store()) {
         TakeOverPreferences(form, sheet.HasChangedDeviceSetting());
         times.WriteChanges(form);
+        // The program may come to a sudden end.
+        GetApp()->GetPreferences()->SavePreferences();
     }
     if (showedConsole || options.ShowLogMessageDialog)
         ShowDebugConsole(options.ShowLogMessageDialog, static_cast<std::int32_t>(options.DebugMessageLevels));
