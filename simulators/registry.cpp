@@ -22,13 +22,13 @@ struct KnownDevice {
 template <ScannerProfile profile, Film film, Holder holder>
 Device MakeScanner(const Scene& scene) {
     return std::make_shared<CSimulatedScanner>(
-        ScannerSetup{.profile = profile, .film = film, .holder = holder, .scene = scene});
+        ScannerSetup{.profile = profile, .film = film, .holder = holder, .scenes = {scene}});
 }
 
 // The sheet lies flat, and its marks are half an inch apart.
 Device MakeScannerWithFocusSheet(const Scene&) {
     return std::make_shared<CSimulatedScanner>(
-        ScannerSetup{.scene = std::make_shared<MarkTarget>(1.27f), .filmSag = 0});
+        ScannerSetup{.scenes = {std::make_shared<MarkTarget>(1.27f)}, .filmSag = 0});
 }
 
 template <class Back, bool largeSensor = false>

@@ -67,8 +67,10 @@ void AddDust(ScenePoint first, ScenePoint step, float radius, std::span<SceneCol
 
 }  // namespace
 
-CFilmHolder::CFilmHolder(Holder holder, Film film, std::shared_ptr<const CScene> scene)
-    : m_kind(holder), m_film(film), m_scene(scene ? std::move(scene) : GetDrawnScene()) {
+CFilmHolder::CFilmHolder(Holder holder, Film film, Scenes scenes)
+    : m_kind(holder), m_film(film), m_scenes(std::move(scenes)) {
+    if (m_scenes.empty()) m_scenes.emplace_back();
+    std::ranges::replace(m_scenes, nullptr, GetDrawnScene());
     switch (holder) {
         case Holder::None:
             break;
@@ -147,7 +149,7 @@ void CFilmHolder::RenderPicture(const Area& picture, FilmPoint first, float step
     const ScenePoint start = ToScene(picture, first);
     const float distance = (IsMirrored() ? -step : step) / GetSceneHeight(picture);
     const ScenePoint sceneStep = IsTurned(picture) ? ScenePoint{0, -distance} : ScenePoint{distance, 0};
-    m_scene->Render(start, sceneStep, pixels);
+    GetScene(picture).Render(start, sceneStep, pixels);
 
     // The grain gives the autofocus something to look at everywhere.
     const auto grainRow = static_cast<std::uint32_t>(first.along / kGrainSize);
@@ -166,23 +168,28 @@ SceneColour CFilmHolder::Develop(SceneColour colour) const {
     return colour * 0.7f + kOpen * 0.001f;
 }
 
+const CScene& CFilmHolder::GetScene(const Area& picture) const {
+    const std::size_t number = GetPlaceCount() != 0 ? m_place : &picture - m_pictures.data();
+    return *m_scenes[number % m_scenes.size()];
+}
+
 float CFilmHolder::GetSceneHeight(const Area& picture) const {
     const auto [width, height] = IsTurned(picture) ? std::pair(picture.length, picture.width)
                                                    : std::pair(picture.width, picture.length);
-    return std::max(height, width / m_scene->GetWidth());
+    return std::max(height, width / m_scenes.front()->GetWidth());
 }
 
 ScenePoint CFilmHolder::ToScene(const Area& picture, FilmPoint point) const {
     const float across = (IsMirrored() ? -point.across : point.across) / GetSceneHeight(picture);
     const float along = (point.along - picture.top - picture.length / 2) / GetSceneHeight(picture);
-    const float centre = m_scene->GetWidth() / 2;
+    const float centre = m_scenes.front()->GetWidth() / 2;
     return IsTurned(picture) ? ScenePoint{centre + along, 0.5f - across}
                              : ScenePoint{centre + across, 0.5f + along};
 }
 
 FilmPoint CFilmHolder::Locate(ScenePoint point, std::size_t index) const {
     const Area& picture = m_pictures.at(index);
-    const float x = (point.x - m_scene->GetWidth() / 2) * GetSceneHeight(picture),
+    const float x = (point.x - m_scenes.front()->GetWidth() / 2) * GetSceneHeight(picture),
                 y = (point.y - 0.5f) * GetSceneHeight(picture);
     const float across = IsTurned(picture) ? -y : x;
     return {IsMirrored() ? -across : across, picture.top + picture.length / 2 + (IsTurned(picture) ? x : y)};

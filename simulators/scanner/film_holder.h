@@ -49,7 +49,11 @@ public:
     static constexpr float kCodeEnd = -0.66f;
     static constexpr float kLeadingEdge = -1.4f;
 
-    CFilmHolder(Holder holder, Film film, std::shared_ptr<const CScene> scene);
+    using Scenes = std::vector<std::shared_ptr<const CScene>>;
+
+    // The pictures of a holder, or the places of a feeder, show the scenes in turn, which are equally wide.
+    // Null, and none, is the drawn one.
+    CFilmHolder(Holder holder, Film film, Scenes scenes);
 
     Holder GetKind() const { return m_kind; }
     // 0 for a holder that is no feeder.
@@ -75,6 +79,7 @@ private:
     bool IsTurned(const Area& picture) const { return picture.length > 1.1f * picture.width; }
     bool IsMirrored() const { return GetPlaceCount() != 0 && m_place % 2 == 0; }
     bool IsGateEmpty() const { return GetPlaceCount() != 0 && m_place == 0; }
+    const CScene& GetScene(const Area& picture) const;
     float GetSceneHeight(const Area& picture) const;
     ScenePoint ToScene(const Area& picture, FilmPoint point) const;
     void RenderCode(FilmPoint first, float step, std::span<SceneColour> pixels) const;
@@ -82,7 +87,7 @@ private:
 
     Holder m_kind;
     Film m_film;
-    std::shared_ptr<const CScene> m_scene;
+    Scenes m_scenes;
     std::uint16_t m_code = 0;
     std::vector<Area> m_apertures;
     std::vector<Area> m_pictures;

@@ -40,7 +40,7 @@ constexpr Lens kBirchLens = {1153000, 1100000};
 CSimulatedScanner::CSimulatedScanner(const ScannerSetup& setup)
     : m_setup(setup),
       m_lens(IsClass2() ? kT50Lens : kBirchLens),
-      m_holder(setup.holder, setup.film, setup.scene) {
+      m_holder(setup.holder, setup.film, setup.scenes) {
     if (m_setup.serial.empty()) m_setup.serial = IsClass2() ? "RT50001234" : "RB30005678";
     if (m_setup.revision.empty()) m_setup.revision = IsClass2() ? "R162" : "83.4";
     CalibrateAtFactory();
@@ -159,7 +159,7 @@ void CSimulatedScanner::AnswerClass2(Exchange& exchange) {
 
 void CSimulatedScanner::Load(Holder holder, Film film) {
     const auto lock = Lock();
-    m_holder = CFilmHolder(holder, film, m_setup.scene);
+    m_holder = CFilmHolder(holder, film, m_setup.scenes);
     m_place = 0;
     Show(m_view);
 }

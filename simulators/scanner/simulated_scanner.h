@@ -23,8 +23,8 @@ struct ScannerSetup {
     ScannerProfile profile = ScannerProfile::T50;
     Film film = Film::Slide;
     Holder holder = Holder::Medium60x60;
-    // Null: the drawn one.
-    std::shared_ptr<const CScene> scene{};
+    // What the pictures or places show in turn.
+    CFilmHolder::Scenes scenes{};
     // Empty: the profile's own.
     std::string serial{};
     std::string revision{};

@@ -237,7 +237,7 @@ private:
         const std::string text = NewName("");
         if (Roll(2)) {
             m_user->Enter(m_user->Control(window, name), text);
-            FollowRename(pictures[0], text + ".qvx", false);
+            FollowRename(pictures[0], text + ".qvx", true);
         } else {
             m_user->Enter(m_user->Control(window, byline), text);
             m_files.at(pictures[0]).byline = text;
@@ -348,7 +348,7 @@ private:
         m_files.erase(picture);
         m_looks.erase(picture);
     }
-    // Only Modify also renames in a caption that repeats the name.
+    // Another program leaves a caption that repeats the name.
     void FollowRename(const fs::path& picture, const std::string& name, bool isInCaption) {
         const fs::path renamed = HostInHome(name);
         WatchedFile& file = m_files[renamed] = m_files[picture];

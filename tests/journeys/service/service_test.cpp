@@ -80,7 +80,7 @@ protected:
 };
 
 TEST_F(ServiceJourney, TheFocusCalibrationMendsAWrongFocus) {
-    ConnectScanner({.scene = std::make_shared<MarkTarget>(1.27f), .filmSag = 0});
+    ConnectScanner({.scenes = {std::make_shared<MarkTarget>(1.27f)}, .filmSag = 0});
     Run([&](User& user) {
         EnterServiceMode();
         const OpticsRow right = Row(3);

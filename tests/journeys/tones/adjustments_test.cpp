@@ -695,7 +695,7 @@ TEST_F(Adjustments, ABlackImageKeepsItsLevelsApart) {
         }
     };
     Connect([](SimulatedDevices& devices) {
-        devices.Attach<CSimulatedScanner>(ScannerSetup{.scene = std::make_shared<BlackScene>()});
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.scenes = {std::make_shared<BlackScene>()}});
     });
     Run([&](User& user) {
         Press(user, kCaptureButton);

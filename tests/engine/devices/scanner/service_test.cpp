@@ -127,7 +127,7 @@ TEST_F(ScannerService, TheAutofocusLooksForAPictureOnTheWholeHolder) {
 // Noise has a sharpest line too.
 TEST_F(ScannerService, AFilmWithoutDetailIsScannedAtTheDefaultFocus) {
     for (const char model : {'5', '7'}) {
-        Connect({.holder = Holder::Large4x5, .scene = std::make_shared<Plain>(0.01f), .filmSag = 3000}, 2);
+        Connect({.holder = Holder::Large4x5, .scenes = {std::make_shared<Plain>(0.01f)}, .filmSag = 3000}, 2);
         device->SetAnswerFilter([model](std::uint8_t opcode, std::span<std::uint8_t> answer) {
             if (opcode == kHwiInquiry) answer[16 + 11] = static_cast<std::uint8_t>(model);
         });
@@ -364,7 +364,7 @@ TEST_F(ScannerService, FramesAreFoundAndFocused) {
 }
 
 TEST_F(ScannerService, ASlideThatIsTooDarkForTheSearchIsScannedWhole) {
-    Connect({.holder = Holder::BatchFeeder, .scene = std::make_shared<Plain>(0.0f)}, 44);
+    Connect({.holder = Holder::BatchFeeder, .scenes = {std::make_shared<Plain>(0.0f)}}, 44);
     description.SetFeederPosition(3);
     std::vector<FoundFrame> frames;
     ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = kFrameFeeder, .limits = {}}, &progress),
@@ -548,7 +548,7 @@ TEST_F(ScannerService, ServicePositionsAreReached) {
 }
 
 TEST_F(ScannerService, TheOpticsCalibrationZoomsToTheKeysResolution) {
-    Connect({.scene = std::make_shared<MarkTarget>(1.27f), .filmSag = 0});
+    Connect({.scenes = {std::make_shared<MarkTarget>(1.27f)}, .filmSag = 0});
     const OpticsRow right = scanner.GetOpticsTable().GetRow(7);
     const MotorPositions wrong = scanner.GetOpticsTable().GetPositions(kCategoryFilm, 1650);
     auto page = device->GetPage(0x23, false);
@@ -571,7 +571,7 @@ TEST_F(ScannerService, AFocusWithoutASizeIsKeptOnRequestAndStored) {
         bool accepts = false;
     } user;
     for (const ScannerProfile profile : {ScannerProfile::T50, ScannerProfile::BirchIII}) {
-        Connect({.profile = profile, .scene = std::make_shared<MarkTarget>(6), .filmSag = 3000});
+        Connect({.profile = profile, .scenes = {std::make_shared<MarkTarget>(6)}, .filmSag = 3000});
         const OpticsRow before = scanner.GetOpticsTable().GetRow(7);
         scanner.BeginOpticsCalibration();
         user.accepts = false;
