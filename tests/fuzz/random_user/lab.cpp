@@ -1,11 +1,15 @@
 // A seeded user who orders files of the pictures in a scanner: at once, in batches, and as raw files. Every
-// picture of the film is another one, so each file shows whether the right place was scanned, as it was ordered.
-// See `run` in this folder.
+// picture of the film is another one, so each file shows whether the right place was scanned, as it was
+// ordered. See `run` in this folder.
 #include <filesystem>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Source/batch/batch_items.h"
 #include "Win/Source/browser/scan/scan_qvx_items.h"
+#include "Win/Source/browser/window/icon_window.h"
+#include "Win/Source/framework/combo_boxes/separator_combo_box.h"
+#include "Win/Source/shell/app.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "platform/window/controls/list_control.h"
@@ -143,6 +147,12 @@ private:
         std::string name;
         Picture wanted;
         int tolerance = 0;
+        double pixelsPerInch = 0;
+    };
+
+    struct RawFile {
+        std::string name;
+        int number = 0;
     };
 
     bool HasFeeder() const { return m_material.pictures >= 10; }
@@ -151,6 +161,7 @@ private:
     // ---- Deeds
 
     void Preview() {
+        ChooseStandardSetup();
         if (HasFeeder()) {
             m_place = 1 + Roll(m_material.pictures);
             std::fprintf(stderr, "   place %d\n", m_place);
@@ -158,7 +169,53 @@ private:
         }
         Press(*m_user, kCaptureButton);
         ASSERT_TRUE(ShowsFilm());
-        if (HasFeeder()) ExpectNumber("preview", Look().shown, m_place);
+        if (HasFeeder()) ExpectNumber("preview", Look(FindSlide()), m_place);
+    }
+
+    void ChooseFrame() {
+        // Others than its own cut the slides of a feeder.
+        if (HasFeeder()) return;
+        const auto& combo =
+            dynamic_cast<const CSeparatorComboBox&>(m_user->Control(Form(), FormItem::kTypeCombo));
+        const CFrameManager& frames = GetFrameManager();
+        std::vector<std::string> names;
+        for (int item = 0; item < combo.GetCount(); ++item) {
+            const std::string name = combo.GetLBText(item).String();
+            const FrameId frame = frames.FindFrameByName(name);
+            if (frame != kNoFrame && !frames.IsReflective(frame)) names.push_back(name);
+        }
+        Select(FormItem::kTypeCombo, names.at(Roll(static_cast<int>(names.size()))));
+        if (Roll(3)) Preview();
+    }
+
+    void LookAtRawFile() {
+        if (m_rawFiles.empty()) return;
+        const RawFile& file = m_rawFiles[Roll(static_cast<int>(m_rawFiles.size()))];
+        std::fprintf(stderr, "   %s\n", file.name.c_str());
+        m_user->Do([&] { Form().ShowImage(MakeFileSpec(InHome(file.name))); });
+        WaitForPicture(*m_user);
+        ExpectNumber(file.name, Look().shown, file.number);
+    }
+
+    void OpenThumbnails() {
+        if (!GetApp()->GetBrowserWindow()->IsWindowVisible()) Choose("Window > Thumbnails");
+    }
+
+    // The preview of a feeder's place shows the mount around it.
+    CRect FindSlide() {
+        const auto screen = m_user->TakeSnapshot(View());
+        const CPoint scrolled = View().GetScrollPosition();
+        const CSize size = View().GetImageRect().Size();
+        const auto isDark = [&](double x, double y) {
+            const COLORREF colour = screen({int(x * size.cx) - scrolled.x, int(y * size.cy) - scrolled.y});
+            return GetRValue(colour) + GetGValue(colour) + GetBValue(colour) < 60;
+        };
+        double left = 0, top = 0;
+        while (left < 0.4 && isDark(left, 0.5))
+            left += 0.005;
+        while (top < 0.4 && isDark(0.5, top))
+            top += 0.005;
+        return {int(left * size.cx), int(top * size.cy), int((1 - left) * size.cx), int((1 - top) * size.cy)};
     }
 
     void Save() {
@@ -167,7 +224,8 @@ private:
 
     void TypeSize() {
         const UINT field = Roll(2) ? FormItem::kWidth : FormItem::kHeight;
-        const std::string size = std::to_string(4 + Roll(9)) + "." + std::to_string(Roll(100));
+        const double before = std::stod(Form().GetDlgItemText(field).String());
+        const std::string size = std::to_string(before * (0.6 + 0.01 * Roll(80))).substr(0, 4);
         std::fprintf(stderr, "   %s\n", size.c_str());
         m_user->Enter(m_user->Control(Form(), field), size);
         WaitForPicture(*m_user);
@@ -222,12 +280,21 @@ private:
     }
     CWnd& OpenBatch() { return OpenList("Batch Scan"); }
 
+    bool IsNegative() const { return m_material.scanner.film == Film::Negative; }
+    // Only with this one the picture has the colours of the scene.
+    void ChooseStandardSetup() {
+        Select(FormItem::kSetupCombo, IsNegative() ? "Standard Color Negative" : "Standard Positive");
+    }
+
     void Push(CWnd& window, UINT button) {
         m_user->Click(m_user->Control(window, button));
         WaitForPicture(*m_user);
     }
 
-    Order MakeOrder(const std::string& name) { return {name, Look(), GetTolerance()}; }
+    Order MakeOrder(const std::string& name) {
+        return {name, Look(), GetTolerance(),
+                std::stod(Form().GetDlgItemText(FormItem::kResolution).String())};
+    }
     Order& PickOrder() {
         const int row = Roll(static_cast<int>(m_orders.size()));
         std::fprintf(stderr, "   %s\n", m_orders[row].name.c_str());
@@ -248,6 +315,13 @@ private:
         Picture file;
         ReadFile(order.name, file);
         ExpectAlike(order.name, file.saved, order.wanted.shown, order.tolerance);
+        // The form has a hundredth of a centimetre.
+        const double tolerance = 1.5 + 0.005 / 2.54 * order.pixelsPerInch;
+        const auto getPixels = [&](int side) {
+            return order.wanted.printed[side] / 2.54 * order.pixelsPerInch;
+        };
+        EXPECT_NEAR(file.size.cx, getPixels(0), tolerance) << "Broken: width";
+        EXPECT_NEAR(file.size.cy, getPixels(1), tolerance) << "Broken: height";
     }
 
     // The pictures count from 0, and the places of a feeder from 1.
@@ -262,16 +336,22 @@ private:
                 found = scene;
             }
         }
-        EXPECT_EQ(found, number % kScenes) << "Broken: " << what << " shows another picture, " << best;
+        m_user->SavePicture("lab" + std::to_string(m_steps));
+        EXPECT_EQ(found, number % kScenes) << "Broken: " << what << " shows another picture";
+        EXPECT_GT(best, 0.85) << "Broken: " << what << " has other colours";
         std::fprintf(stderr, "   %s: %d (%.2f)\n", what.c_str(), found, best);
     }
 
     std::vector<Order> m_orders;
+    std::vector<RawFile> m_rawFiles;
     int m_place = 0;
 };
 
 const RandomLab::Deed RandomLab::kDeeds[] = {
     {"preview", &RandomLab::Preview},
+    {"choose a frame", &RandomLab::ChooseFrame},
+    {"look at a raw file", &RandomLab::LookAtRawFile},
+    {"open the thumbnails", &RandomLab::OpenThumbnails},
     {"save", &RandomLab::Save},
     {"type a size", &RandomLab::TypeSize},
     {"add to the batch", &RandomLab::Add},
@@ -284,43 +364,52 @@ const RandomLab::Deed RandomLab::kDeeds[] = {
 
 void RandomLab::ScanRawFiles() {
     CWnd& window = OpenList("Scan Qvx");
-    const bool hasCrop = ShowsFilm() && View().HasCrop();
-    const bool takesCrop = hasCrop && Roll(2);
+    // An older scanner finds none by itself.
+    const bool findsPictures = m_material.scanner.profile == ScannerProfile::T50;
+    const bool takesCrop = ShowsFilm() && View().HasCrop() && !HasFeeder() && (Roll(2) || !findsPictures);
+    if (takesCrop) ChooseStandardSetup();
     const Picture before = ShowsFilm() ? Look() : Picture();
     std::fprintf(stderr, "   %s\n", takesCrop ? "of the crop" : "of all pictures");
-    m_user->Select(m_user->Control(window, ScanQvx::kCrop), takesCrop ? "Current Crop" : "Auto Detection");
+    m_user->Select(m_user->Control(window, ScanQvx::kCrop), takesCrop       ? "Current Crop"
+                                                            : findsPictures ? "Auto Detection"
+                                                                            : "Full Size");
+
+    // Its recognition is made for photographs.
+    m_user->Select(m_user->Control(window, ScanQvx::kFilmType), IsNegative() ? "Color Negative" : "Positive");
 
     const std::string folder = "raw" + std::to_string(++m_files);
     fs::create_directory(HostInHome(folder));
     m_user->ExpectFileDialog({InHome(folder)});
     m_user->Select(m_user->Control(window, ScanQvx::kDestination), "Choose Location...");
-    int first = 0, count = takesCrop ? 1 : m_material.pictures;
+    int first = 0, count = takesCrop || !findsPictures ? 1 : m_material.pictures;
     if (HasFeeder()) {
         first = 1 + Roll(m_material.pictures - 2);
         count = 1 + Roll(3);
         std::fprintf(stderr, "   %d from %d\n", count, first);
         const int last = std::min(first + count - 1, m_material.pictures);
         count = last - first + 1;
-        m_user->Enter(m_user->Control(window, ScanQvx::kFrom), "1");
-        m_user->Enter(m_user->Control(window, ScanQvx::kTo), std::to_string(last));
+        // Each limits the other.
+        m_user->Enter(m_user->Control(window, ScanQvx::kTo), std::to_string(m_material.pictures));
         m_user->Enter(m_user->Control(window, ScanQvx::kFrom), std::to_string(first));
+        m_user->Enter(m_user->Control(window, ScanQvx::kTo), std::to_string(last));
     }
     Push(window, ScanQvx::kScan);
 
     std::vector<std::string> files;
-    for (const auto& entry : fs::directory_iterator(HostInHome(folder)))
-        files.push_back(entry.path().filename());
+    for (const auto& entry : fs::recursive_directory_iterator(HostInHome(folder)))
+        if (entry.is_regular_file()) files.push_back(fs::relative(entry.path(), HostInHome("")));
     std::ranges::sort(files);
     EXPECT_EQ(files.size(), static_cast<std::size_t>(count)) << "Lost or Broken: raw files";
     for (std::size_t i = 0; i < files.size(); ++i) {
-        m_user->Do([&] { Form().ShowImage(MakeFileSpec(InHome(folder + "/" + files[i]))); });
+        m_user->Do([&] { Form().ShowImage(MakeFileSpec(InHome(files[i]))); });
         WaitForPicture(*m_user);
         const Fields shown = Look().shown;
         if (takesCrop) {
             const double likeness = CorrelateInAnyOrientation(shown, before.shown);
             EXPECT_GT(likeness, 0.9) << "Broken: the raw file has another crop";
-        } else {
-            ExpectNumber(files[i], shown, first + static_cast<int>(i));
+        } else if (findsPictures) {
+            m_rawFiles.push_back({files[i], first + static_cast<int>(i)});
+            ExpectNumber(files[i], shown, m_rawFiles.back().number);
         }
     }
 }

@@ -110,8 +110,7 @@ void PictureUser::ChooseSetup() {
 }
 
 void PictureUser::ChooseMode() {
-    constexpr const char* modes[] = {"RGB",     "RGB 16 bit", "Grayscale", "Grayscale 16 bit",
-                                     "Lineart", "CMYK"};
+    constexpr const char* modes[] = {"RGB", "RGB 16 bit", "Grayscale", "Grayscale 16 bit", "Lineart", "CMYK"};
     Select(FormItem::kModeCombo, Pick(modes));
 }
 
@@ -226,17 +225,20 @@ CWnd& PictureUser::Open(const std::string& title) {
 
 // ---- Looking
 
-Picture PictureUser::Look() {
+Fields PictureUser::Look(const CRect& place) {
     const auto screen = m_user->TakeSnapshot(View());
-    const CRect whole(CPoint(), View().GetImageRect().Size());
-    const CRect crop = View().HasCrop() ? View().GetCropTracker()->GetRect() : whole;
     const CPoint scrolled = View().GetScrollPosition();
-    Picture picture;
-    picture.shown = ReadFields([&](Fraction place) {
-        const COLORREF colour = screen({crop.left - scrolled.x + int(place.x * crop.Width()),
-                                        crop.top - scrolled.y + int(place.y * crop.Height())});
+    return ReadFields([&](Fraction point) {
+        const COLORREF colour = screen({place.left - scrolled.x + int(point.x * place.Width()),
+                                        place.top - scrolled.y + int(point.y * place.Height())});
         return Rgb{GetRValue(colour), GetGValue(colour), GetBValue(colour)};
     });
+}
+
+Picture PictureUser::Look() {
+    const CRect whole(CPoint(), View().GetImageRect().Size());
+    Picture picture;
+    picture.shown = Look(View().HasCrop() ? View().GetCropTracker()->GetRect() : whole);
     const auto read = [](UINT item) { return Form().GetDlgItemText(item).String(); };
     for (const UINT item :
          {FormItem::kTypeCombo, FormItem::kModeCombo, FormItem::kZoom, FormItem::kResolution})
@@ -295,7 +297,8 @@ void PictureUser::ExpectSame(const std::string& when, const Picture& picture, co
 
 // A steep tone curve pulls fine details apart, and they may fill a few fields. It also lifts the noise of the
 // opaque holder, which is another one in each scan.
-void PictureUser::ExpectAlike(const std::string& what, const Fields& fields, const Fields& expected, int tolerance) {
+void PictureUser::ExpectAlike(const std::string& what, const Fields& fields, const Fields& expected,
+                              int tolerance) {
     constexpr int detailedFields = 4, noise = 30;
     std::vector<std::pair<int, std::size_t>> differences;
     for (std::size_t field = 0; field < fields.size(); ++field) {
@@ -307,8 +310,8 @@ void PictureUser::ExpectAlike(const std::string& what, const Fields& fields, con
     }
     std::ranges::sort(differences, std::greater());
     const auto [difference, field] = differences[detailedFields];
-    EXPECT_LE(difference, tolerance)
-        << "Broken: " << what << " at column " << field % kFields << ", row " << field / kFields << ": "
-        << testing::PrintToString(fields[field]) << " for " << testing::PrintToString(expected[field]);
+    EXPECT_LE(difference, tolerance) << "Broken: " << what << " at column " << field % kFields << ", row "
+                                     << field / kFields << ": " << testing::PrintToString(fields[field])
+                                     << " for " << testing::PrintToString(expected[field]);
     if (difference > tolerance) m_user->SavePicture("broken" + std::to_string(m_steps));
 }

@@ -1,5 +1,5 @@
-// What the random users share who change a picture with the program's controls, and compare what they see with what
-// is saved.
+// What the random users share who change a picture with the program's controls, and compare what they see
+// with what is saved.
 #pragma once
 
 #include <functional>
@@ -53,6 +53,8 @@ protected:
     // ---- Looking
 
     Picture Look();
+    // A part of the view.
+    Fields Look(const CRect& place);
     void ReadFile(const std::string& name, Picture& picture) const;
     // Saves the picture as well, which must not change it.
     Picture Take() { return Take("picture" + std::to_string(++m_files) + ".tif"); }
