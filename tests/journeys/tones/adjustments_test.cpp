@@ -499,6 +499,22 @@ TEST_F(Adjustments, CurvePointsByMouseAndKeys) {
     });
 }
 
+TEST_F(Adjustments, AThresholdIsShownAlsoWhileTheCurvesAreOff) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        user.Select(user.Control(Form(), kModeCombo), "Lineart");
+        CWnd& window = Open(user, "Gradations");
+        ClickPanel(user, window, kGroupGradations, 2031);
+        WaitForPicture(user);
+        ASSERT_FALSE(Correction().GetApplyCurves());
+        for (const auto& [end, colour] : {std::pair(400, RGB(0, 0, 0)), {-400, RGB(255, 255, 255)}}) {
+            user.Drag(user.Control(window, kCurveEditor), {60, 60}, {end, 60});
+            WaitForPicture(user);
+            EXPECT_EQ(user.GetPixel(View(), AtPatch(kGrey)), colour);
+        }
+    });
+}
+
 TEST_F(Adjustments, MarksAndLabelsKeepTheirLimits) {
     Run([&](User& user) {
         Press(user, kCaptureButton);

@@ -95,6 +95,14 @@ CRect CGradationView::GetTrackingLimits(int index, CPoint mouse) const {
 
 // ---- Changes
 
+// The threshold holds also while the curves are switched off.
+void CGradationView::ShowChange(PreviewUpdate code) {
+    if (IsLineArt())
+        m_owner.UpdatePreview(code);
+    else
+        m_owner.UpdatePreviewFor(kGroupGradations, code);
+}
+
 int CGradationView::AddPointAt(CPoint point) {
     if (GetCurve().GetPointCount() >= CPointCurve::kMaxPoints) return kNoPoint;
     const CPoint levels = ToLevels(point);
@@ -125,7 +133,7 @@ void CGradationView::DeleteSelectedPoint() {
     if (IsLineArt() || m_dragging || index < 1 || GetCurve().GetPointCount() <= 2) return;
     EditCurve().RemovePoint(index);
     SelectPoint(std::max(index - 1, 1));
-    m_owner.UpdatePreviewFor(kGroupGradations, kUpdateAfterDrag);
+    ShowChange(kUpdateAfterDrag);
 }
 
 // ---- The mouse
@@ -170,7 +178,7 @@ void CGradationView::EndDrag() {
     if (!std::exchange(m_dragging, false)) return;
     if (GetCapture() == this) ReleaseCapture();
     Invalidate(false);
-    m_owner.UpdatePreviewFor(kGroupGradations, kUpdateAfterDrag);
+    ShowChange(kUpdateAfterDrag);
 }
 
 // ---- The keys
@@ -212,7 +220,7 @@ bool CGradationView::Step(UINT arrowKey) {
 }
 
 void CGradationView::EndSteps() {
-    if (std::exchange(m_stepCount, 0) > 0) m_owner.UpdatePreviewFor(kGroupGradations, kUpdateAtOnce);
+    if (std::exchange(m_stepCount, 0) > 0) ShowChange(kUpdateAtOnce);
     Invalidate(false);
 }
 
@@ -258,7 +266,7 @@ void CGradationView::PlacePickedPoint(int level) {
         index = curve.AddPoint(input, output);
     if (index != kNoPoint) SelectPoint(index);
     // A Bézier curve changes with every control point, also with one that lies on it.
-    m_owner.UpdatePreviewFor(kGroupGradations, kUpdateAfterDrag);
+    ShowChange(kUpdateAfterDrag);
     m_owner.BringWindowToTop();
     m_owner.SetForegroundWindow();
     SetFocus();

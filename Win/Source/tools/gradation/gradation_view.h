@@ -6,6 +6,7 @@
 
 class CAdjustmentWindow;
 class CPointCurve;
+enum PreviewUpdate : int;
 struct FinePoint;
 
 // The square in which the user shapes one of the correction's gradation curves, or sets the threshold of line
@@ -54,6 +55,7 @@ private:
     int AddPointAt(CPoint point);
     void MoveSelectedPoint(int input, int output);
     void SetThreshold(int level);
+    void ShowChange(PreviewUpdate code);
     void EndDrag();
     bool Step(UINT arrowKey);
     void EndSteps();
