@@ -16,6 +16,7 @@ struct CaptureFacts;
 // Has several lines, so it keeps the Up key, which is a shortcut elsewhere.
 class CCaptionEdit : public CRichAccelAwareEdit {
 public:
+    bool HasOwnUndo() const override { return true; }
     bool FilterMessage(MSG* message) override {
         return message->wParam != VK_UP && CRichAccelAwareEdit::FilterMessage(message);
     }
@@ -63,8 +64,8 @@ private:
     void OnToolTipText(NMHDR* notification);
 
     CQvxInfoWindow& m_owner;
-    CAccelAwareEdit m_byline;
-    CAccelAwareEdit m_copyright;
+    CWordsEdit m_byline;
+    CWordsEdit m_copyright;
     CCaptionEdit m_caption;
     CKeywordList m_keywords;
     CPPToolTip m_toolTip;

@@ -119,7 +119,7 @@ private:
     CString m_shownName;
 
     CThemeComboBox m_pageCombo;
-    CAccelAwareEdit m_nameEdit;
+    CWordsEdit m_nameEdit;
     std::unique_ptr<CThumbnail> m_thumbnail;
     std::unique_ptr<CQvxGeneralInfo> m_generalPage;
     // Null for a read-only file.

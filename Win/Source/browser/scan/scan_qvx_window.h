@@ -150,7 +150,7 @@ private:
     CThemeComboBox m_filmTypes;
     CThemeComboBox m_destinations;
     std::array<SetupList, 2> m_setupLists;
-    std::array<CAccelAwareEdit, 7> m_edits;
+    std::array<CWordsEdit, 7> m_edits;
     CNotifySpinButtonCtrl m_fromSpin;
     CNotifySpinButtonCtrl m_toSpin;
     std::array<CXPStyleButtonST, 3> m_rollFilmButtons;

@@ -18,7 +18,7 @@ class CThumbnailHandlerPC;
 constexpr UINT kCommandRaiseImportWindow = 32928;
 
 // The fields for the next image's name and for the search text.
-class CEditIconWindow : public CAccelAwareEdit {};
+class CEditIconWindow : public CWordsEdit {};
 
 class CIconWindow : public CToolWindow {
 public:

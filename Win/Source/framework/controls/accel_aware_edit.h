@@ -29,7 +29,7 @@ public:
     // Whether such a key may go on to the shortcuts.
     virtual bool PassesAccelerator(const MSG* message) const;
     // Whether Undo takes back what is typed here. A number's change is one of the picture.
-    virtual bool HasOwnUndo() const { return true; }
+    virtual bool HasOwnUndo() const { return false; }
 
 private:
     CWnd* m_ownerWindow = nullptr;
@@ -62,6 +62,12 @@ extern template class CAccelAwareField<CEdit>;
 extern template class CAccelAwareField<CRichEditCtrl>;
 
 class CAccelAwareEdit : public CAccelAwareField<CEdit> {};
+
+// For a name or other words.
+class CWordsEdit : public CAccelAwareEdit {
+public:
+    bool HasOwnUndo() const override { return true; }
+};
 
 class CRichAccelAwareEdit : public CAccelAwareField<CRichEditCtrl> {
 public:

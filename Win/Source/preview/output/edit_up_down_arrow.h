@@ -12,7 +12,6 @@ public:
         : m_getStep(std::move(getStep)), m_commit(std::move(commit)) {}
 
     bool IsShortcutCandidate(const MSG* message) const override;
-    bool HasOwnUndo() const override { return false; }
 
 protected:
     bool OnCtrlUp() override { return Step(m_getStep()); }
