@@ -10,7 +10,6 @@
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
-#include "Win/Source/preview/undo/undo_command.h"
 #include "Win/Source/tools/arrow_keys.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
@@ -77,12 +76,6 @@ void CToolWindow::AddPresetBehavior(CPresetBehavior* panel) {
 void CToolWindow::ResetPresetBehaviors() {
     for (CPresetBehavior* panel : m_presetBehaviors)
         panel->ResetPreset();
-}
-
-void CToolWindow::RunSetupCommand(std::unique_ptr<CUndoCommand> command) {
-    if (!command) return;
-    command->DoIt();
-    if (m_preview) m_preview->AddUndoState(std::move(command));
 }
 
 LRESULT CToolWindow::DefWindowProc(UINT message, WPARAM wParam, LPARAM lParam) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <memory>
 #include <vector>
 
 #include "Win/Source/framework/controls/my_tool_tip_ctrl.h"
@@ -11,7 +10,6 @@
 class CPreview;
 class CPreviewWindow;
 class CToolManager;
-class CUndoCommand;
 
 // To a tool window from one of its preset panels: the panel in wParam, and its switch in lParam.
 constexpr UINT kMessagePresetToggled = 30325;
@@ -43,8 +41,6 @@ public:
     // Not owned.
     void AddPresetBehavior(CPresetBehavior* panel);
     void ResetPresetBehaviors();
-    // Carries the command out and puts it into the preview's undo history.
-    void RunSetupCommand(std::unique_ptr<CUndoCommand> command);
 
     // Ends the window at the bottom or the top of a control. `buttonId` is a CModeButton that shows the
     // state, or -1.

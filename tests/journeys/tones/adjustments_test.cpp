@@ -617,6 +617,8 @@ TEST_F(Adjustments, PresetsAreSavedLoadedAndDeleted) {
         EXPECT_EQ(Correction().GetContrast(), contrast);
         user.Click(user.Control(window, kCurveEditor), {40, 40});
         choose("Punch");
+        // This changes nothing, so Undo passes it over.
+        choose("Punch");
         EXPECT_EQ(window.GetDlgItemText(1005), "23");
         EXPECT_EQ(Correction().GetGradation(0).GetPointCount(), 3);
         user.Choose("Edit > Undo");

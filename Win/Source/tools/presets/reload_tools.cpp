@@ -7,7 +7,6 @@
 #include "Win/Source/framework/windows/value_checks.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
-#include "Win/Source/preview/undo/undo_command.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/archives/key_coder.h"
@@ -168,15 +167,12 @@ void CReloadTools::FillMenu(CMenu& menu) const {
 }
 
 void CReloadTools::Load(CSetupHandlerPart& source, std::int32_t id) {
-    CPreviewWindow& form = *GetMainPreviewWindow();
     if (!source.LoadPart(id, m_group, *GetImageCorrection())) {
         ShowErrorBox(GetLocalizedString("The settings could not be read.", 63008));
         return;
     }
-    form.UpdateFromImageSetting(false);
+    GetMainPreviewWindow()->UpdateFromImageSetting(false);
     NotePreset(&source == m_presets.get() ? source.GetSetupName(id) : "");
-    m_window->RunSetupCommand(CUndoCommand::Create(UndoKind::Setup, GetImageCorrection(),
-                                                   GetImageDescription(), form.GetCurrentSetupId()));
     m_window->UpdatePreview(0);
 }
 

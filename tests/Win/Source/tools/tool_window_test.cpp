@@ -4,7 +4,6 @@
 #include "Win/Source/framework/controls/mode_button.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
-#include "Win/Source/preview/undo/undo_command.h"
 #include "Win/Source/tools/tool_handler.h"
 #include "tests/support/dialog_user.h"
 
@@ -135,20 +134,6 @@ TEST_F(ToolWindow, CollapsesToASectionAndTurnsTranslucentWhereAllowed) {
     EXPECT_NEAR(opacity(), 150, 1);
     window.ToggleTranslucency();
     EXPECT_NEAR(opacity(), 255, 1);
-}
-
-TEST_F(ToolWindow, RunsSetupCommands) {
-    struct Command : CChangedSetupCommand {
-        explicit Command(int& count)
-            : CChangedSetupCommand(nullptr, nullptr, 0, UndoKind::Setup), runs(count) {}
-        bool DoIt() override { return ++runs; }
-        int& runs;
-    };
-    int runs = 0;
-    Window window(&m_preview);
-    window.RunSetupCommand(std::make_unique<Command>(runs));
-    window.RunSetupCommand(nullptr);
-    EXPECT_EQ(runs, 1);
 }
 
 TEST(ToolManager, SwitchesToolsAndTheirButtons) {
