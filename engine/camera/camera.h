@@ -405,6 +405,9 @@ private:
         kHeldImagesCleared = 0x40,
         kPlatformNotified = 0x80,
         kFirmwareUpdateFailed = 0x100,
+        // The back has failed, or the user has stopped it. The next capture takes it in place of the poll,
+        // which would try it without end.
+        kBlackReferenceFailed = 0x200,
     };
     struct Buffer {
         Block block;
@@ -480,6 +483,7 @@ private:
     void WriteBlackFile(DarkCorrection mode, const BlackShotRecord& record, CProgressRange& range);
     CaptureResult TakeDarkShot(ShotKind kind, std::uint32_t exposureTime, CProgressRange& range,
                                std::int32_t index);
+    CaptureResult TakeBlackReference(bool mayReuse, CProgress* progress);
     void ReinstallBlackFile();
     void ResendReleaseDelay();
     bool TakeThreeDarkFrames(CProgressRange& range);

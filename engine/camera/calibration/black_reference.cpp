@@ -60,17 +60,27 @@ void CCamera::PrepareBlackCalibration(const CPlanesLease& planes, CProgress* pro
     if (!m_pRawProcessor) return;
     const BusyScope busy(*this);
     WaitForPreparation();
+    // One that the user asks for is always taken anew.
+    (void)TakeBlackReference(m_nBackStatus == BackStatus::kNeedsBlackReference, progress);
+}
+
+CaptureResult CCamera::TakeBlackReference(bool mayReuse, CProgress* progress) {
     // The other modes would replace the gain map and the dark reference that newer backs bring along.
     const DarkCorrection mode = IsOldBack() ? GetDarkCorrection() : DarkCorrection::kNone;
     CProgressRange range(progress, 0, 0, 1000);
-    if (GetDarkCorrection() == kThreeDarkFrames && m_nBackStatus == BackStatus::kNeedsBlackReference &&
-        GetBackType() == BackType::kBank) {
-        return SetFlag(kBlackReferenceValid, TakeThreeDarkFrames(range));
+    const auto finish = [&](bool succeeded) {
+        SetFlag(kBlackReferenceFailed, !HasBlackReference());
+        return succeeded             ? CaptureResult::kOK
+               : range.CheckCancel() ? CaptureResult::kCancelled
+                                     : CaptureResult::kFailed;
+    };
+    if (GetDarkCorrection() == kThreeDarkFrames && mayReuse && GetBackType() == BackType::kBank) {
+        const bool succeeded = TakeThreeDarkFrames(range);
+        SetFlag(kBlackReferenceValid, succeeded);
+        return finish(succeeded);
     }
 
     BlackShotRecord record;
-    // A black reference that the user asks for is always taken anew.
-    const bool mayReuse = m_nBackStatus == BackStatus::kNeedsBlackReference;
     const std::unique_ptr<CStream> file = mayReuse ? OpenReusableBlackFile(mode, record) : nullptr;
     const bool isScaled = mode == DarkCorrection::kScaledBlackShot;
     const bool showsProgress = !(file && isScaled);
@@ -91,7 +101,9 @@ void CCamera::PrepareBlackCalibration(const CPlanesLease& planes, CProgress* pro
             mode == DarkCorrection::kBlackShotWithSmear ? TakeDarkPairs(range) : TakePlainBlackShot(range);
     }
     RecordBlackReference(succeeded);
+    const CaptureResult result = finish(succeeded);
     if (showsProgress) EndProgress(progress);
+    return result;
 }
 
 // The stream stands at the dark plane.

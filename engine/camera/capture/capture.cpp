@@ -139,6 +139,8 @@ CaptureResult CCamera::RunCapture(CaptureType type, CRawImageFile* destination, 
         if (range.CheckCancel()) return CaptureResult::kCancelled;
     }
     if (result == CaptureResult::kOK) result = CheckCalibrationAndBody();
+    if (result == CaptureResult::kOK && HasFlag(kBlackReferenceFailed))
+        result = TakeBlackReference(true, range.GetProgress());
     // An image that waits in the back is a single shot, whatever was asked for.
     if (m_nBackStatus == BackStatus::kImageWaiting) type = CaptureType::kSingleShot;
     if (result == CaptureResult::kOK) result = BeginCapture(type, destination, shutterIndex);
@@ -153,7 +155,7 @@ CaptureResult CCamera::CheckCapture(CaptureType type, std::int32_t shutterIndex)
     if (m_nBackStatus == BackStatus::kSensorTooLarge || !m_pRawProcessor) return CaptureResult::kImpossible;
     if (::IsBusy(m_nBackStatus)) return CaptureResult::kBackBusy;
     if (!CanCapture(type)) return CaptureResult::kNotPossible;
-    const bool isManual = GetDarkCorrection() == DarkCorrection::kNone;
+    const bool isManual = GetDarkCorrection() == DarkCorrection::kNone && !HasFlag(kBlackReferenceFailed);
     return isManual && NeedsBlackReference(shutterIndex) ? CaptureResult::kBlackReferenceNeeded
                                                          : CaptureResult::kOK;
 }

@@ -132,7 +132,8 @@ BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
     const bool ownsPlanes = !HoldsOtherSensor();
     const bool usesBlackReference =
         IsOldBack() || (GetBackType() == BackType::kBank && GetDarkCorrection() == kThreeDarkFrames);
-    if (ownsPlanes && usesBlackReference && !HasBlackReference()) return BackStatus::kNeedsBlackReference;
+    if (ownsPlanes && usesBlackReference && !HasBlackReference() && !HasFlag(kBlackReferenceFailed))
+        return BackStatus::kNeedsBlackReference;
     if (report.ready > 0 || FindWaitingPicture()) return BackStatus::kImageWaiting;
     if (report.Has(kBackBodyChanged)) return BackStatus::kBodyChanged;
     m_nBackStatus = status;
@@ -155,6 +156,7 @@ bool CCamera::WelcomeRestartedBack() {
     if (HasFlag(kCalibrationCopyFailed) || HasFlag(kFirmwareUpdateFailed)) return false;
     SendCameraBody();
     m_pProtocol->SetRebooted(HasLostPatience());
+    SetFlag(kBlackReferenceFailed, false);
     IsOldBack() ? SetFlag(kBlackReferenceValid, false) : m_pProtocol->RefreshCameraBody();
     return true;
 }

@@ -331,6 +331,21 @@ TEST_F(BackFailure, ADarkFrameThatFailsIsNotFetchedAsAPicture) {
     }
 }
 
+TEST_F(BackFailure, ABlackReferenceThatFailsIsTakenByTheNextCapture) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Old));
+    camera
+        ->OpenCalibrationFile(CCamera::kConnectedBack, CalibrationFile::kBlackReference,
+                              CalibrationFileUse::kWrite)
+        ->SetLength(0);
+    camera->RecordBlackReference(false);
+    back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = 0x0A});
+    EXPECT_TRUE(PollUntil(BackStatus::kReady)) << "The poll tries it without end.";
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kFailed);
+    back->ClearFaults();
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+    EXPECT_TRUE(camera->HasBlackReference());
+}
+
 // Linux changes the commands to a back that claims SCSI-2.
 TEST_F(BackFailure, TheUserLearnsWhyABackThatGetsChangedCommandsIsNotFound) {
     constexpr std::uint8_t inquiry = 0x12, read = 0x08;
