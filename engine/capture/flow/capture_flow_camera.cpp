@@ -210,9 +210,13 @@ CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpe
     m_bLoadedProcessed = false;
     if (result == CaptureResult::kOK) CompleteCaptureFile(file);
     return result;
+} catch (const std::bad_alloc&) {
+    return CaptureResult::kNoMemory;
 } catch (const std::exception& failure) {
+    // The new file is made before the shot.
     DebugLog(kDebugLogAlways, "The capture failed: %s", failure.what());
-    return CaptureResult::kFailed;
+    return gStreamFactory->IsDiskFullError(failure) ? CaptureResult::kNoDiskSpace
+                                                    : CaptureResult::kNotWritten;
 }
 
 void CCaptureFlow::CompleteCaptureFile(CRawImageFile& file) {

@@ -12,6 +12,7 @@
 
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -99,7 +100,9 @@ TEST_F(CameraRoadTest, ARefusedOrFailedShotLeavesNoFile) {
 
     camera->onShot = [this] { std::filesystem::remove_all(folder.Host("")); };
     EXPECT_EQ(flow->Capture(false), CaptureResult::kNotWritten);
-    EXPECT_THAT(messages.back(), HasSubstr("folder"));
+    // Now it is missing before the shot.
+    EXPECT_EQ(flow->Capture(false), CaptureResult::kNotWritten);
+    EXPECT_THAT(messages, Contains(HasSubstr("folder")).Times(2));
 }
 
 // Its picture is twice as large, so a crop from before would show something else.
