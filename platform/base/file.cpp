@@ -56,6 +56,13 @@ std::string FolderOfHostPath(const std::string& path) {
     return path.substr(0, path.rfind('/') + 1);
 }
 
+// Those characters of a file's name that volumes of other systems refuse.
+std::string DoubtfulCharactersOf(const std::string& path) {
+    std::string doubtful = path.substr(path.rfind('/') + 1);
+    std::erase_if(doubtful, [](char character) { return !std::strchr("\"*:<>?\\|", character); });
+    return doubtful.substr(0, 16);
+}
+
 }  // namespace
 
 CFile::CFile(const CString& path, std::uint32_t flags) {
@@ -312,7 +319,8 @@ bool CSafeFile::Open(const CString& path, std::uint32_t, CFileException* error) 
 
     struct stat existing;
     const bool exists = stat(m_target.c_str(), &existing) == 0;
-    int hostError = exists && S_ISDIR(existing.st_mode) ? EISDIR : 0;
+    int hostError = !exists && errno == ENAMETOOLONG ? ENAMETOOLONG : 0;
+    if (exists && S_ISDIR(existing.st_mode)) hostError = EISDIR;
     if (exists && (existing.st_mode & 0222) == 0) hostError = EACCES;
     if (m_target.empty()) hostError = ENOENT;
     if (hostError == 0 && !OpenWithoutName() && !OpenWithTemporaryName()) hostError = errno;
@@ -343,10 +351,12 @@ bool CSafeFile::OpenWithTemporaryName() {
 
 bool CSafeFile::TakeTemporaryName(const std::function<int(const char* name)>& take) {
     static std::atomic<std::uint32_t> counter = 0;
+    // A volume that refuses the target's name shall do so now, not when the picture is whole.
+    const std::string ending = DoubtfulCharactersOf(m_target) + ".tmp";
     int result = -1;
     do {
         m_temporary = FolderOfHostPath(m_target) + ".saving-" + std::to_string(getpid()) + "-" +
-                      std::to_string(++counter) + ".tmp";
+                      std::to_string(++counter) + ending;
         result = take(m_temporary.c_str());
     } while (result < 0 && (errno == EEXIST || errno == EINTR));
     if (result < 0) m_temporary.clear();

@@ -8,6 +8,8 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "engine/foundation/texts/text_helpers.h"
+#include "platform/base/error.h"
+#include "platform/base/file.h"
 #include "platform/base/file_system.h"
 
 namespace {
@@ -20,6 +22,15 @@ constexpr std::size_t kLongestBase = CFileSpec::GetMaxNameLength() - 16;
 void ReplaceSeparators(std::string& name) {
     std::ranges::replace_if(
         name, [](char letter) { return letter == '/' || letter == '\\'; }, '_');
+}
+
+// Volumes of other systems refuse some characters, and a picture must not be lost for its name.
+void ReplaceRefusedCharacters(const CString& folder, std::string& name) {
+    const CString path = folder + name;
+    if (CString(name).FindOneOf(GetIllegalNameCharacters()) < 0 || CSafeFile().Open(path)) return;
+    if (GetLastError() != ERROR_INVALID_NAME) return;
+    std::ranges::replace_if(
+        name, [](char letter) { return GetIllegalNameCharacters().Find(letter) >= 0; }, '_');
 }
 
 // 0 for a name that does not count. Digits that make too large a number are a date rather than a count.
@@ -64,6 +75,7 @@ CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
     ReplaceSeparators(base);
     // A name that lost its number to a cut would be the same for every capture.
     base = CutText(base, kLongestBase);
+    ReplaceRefusedCharacters(folderPath, base);
     for (std::int64_t number = GetHighestNumber(listedNames, base) + 1;; ++number) {
         const CString path = folderPath + MakeNumberedName(base, number) + ".qvx";
         if (!IsNameTaken(path)) return MakeFileSpec(path);
@@ -78,6 +90,7 @@ CFileSpec MakeNextJobFolder(const CFileSpec& parent, std::string base) {
     const CString parentPath = JoinFolder(parent.GetFullPath());
     if (parentPath.IsEmpty()) return {};
     ReplaceSeparators(base);
+    ReplaceRefusedCharacters(parentPath, base);
     std::int64_t number = GetHighestNumber(ListEntries(parentPath), base) + 1;
     // A file may have the name.
     while (IsNameTaken(parentPath + MakeNumberedName(base, number)))

@@ -125,6 +125,8 @@ TEST(File, SafeFileTakesThePlaceOfTheOldOne) {
     CSafeFile second(folder.Program("setup"));
     EXPECT_THROW(second.Commit(CSafeFile::Existing::Keep), CFileException);
     EXPECT_EQ(folder.Read("setup"), "new");
+    // At once, not when the picture is whole.
+    EXPECT_FALSE(CSafeFile().Open(folder.Program(std::string(300, 'x'))));
 }
 
 TEST(MemFile, BehavesLikeAFile) {

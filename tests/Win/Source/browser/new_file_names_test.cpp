@@ -1,13 +1,32 @@
 #include "Win/Source/browser/new_file_names.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <string_view>
+#include <vector>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "platform/base/file.h"
 #include "platform/base/path.h"
 #include "tests/platform/base/temporary_folder.h"
+
+// Takes the place of the system's in this program. A folder "stick" is like a volume of other systems: it
+// refuses colons, and knows no files without a name.
+extern "C" int open(const char* path, int flags, ...) {
+    const std::string_view text(path);
+    const std::size_t stick = text.find("/stick/");
+    if (stick != text.npos && (text.find(':', stick) != text.npos || (flags & O_TMPFILE) == O_TMPFILE)) {
+        errno = text.ends_with('/') ? EOPNOTSUPP : EINVAL;
+        return -1;
+    }
+    return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, 0666));
+}
 
 namespace {
 
@@ -42,6 +61,20 @@ TEST_F(NewFileNames, CountOnFromTheHighestNumberAndSkipFilesThatAreNotListed) {
         EXPECT_EQ(file.GetPath(), Folder().GetPath());
     }
     EXPECT_EQ(MakeNewFileSpec({}, "Shoot", {}).GetName(), "");
+}
+
+TEST_F(NewFileNames, LeaveOutWhatAVolumeRefuses) {
+    EXPECT_EQ(MakeNewFileSpec(Folder(), "Hall 12:30", {}).GetName(), "Hall 12:30 001.qvx");
+    std::filesystem::create_directory(m_folder.Host("stick"));
+    const CString stick = m_folder.Program("stick\\");
+    EXPECT_EQ(
+        MakeNewFileSpec(MakeFileSpec(stick), "Hall 12:30", std::vector<std::string>{"Hall 12_30 004.qvx"})
+            .GetName(),
+        "Hall 12_30 005.qvx");
+    EXPECT_EQ(MakeNextJobFolder(MakeFileSpec(stick), "Roll 4:5").GetFullPath(),
+              (stick + "Roll 4_5 001\\").String());
+    // A typed name is refused before the work, not when the picture is whole.
+    EXPECT_FALSE(CSafeFile().Open(stick + "Hall 12:30.tif"));
 }
 
 TEST_F(NewFileNames, MakeTheNextJobFolder) {
