@@ -81,10 +81,14 @@ UINT VirtualKeyOf(const QKeyEvent& event) {
     if ((key >= Qt::Key_0 && key <= Qt::Key_9) || (key >= Qt::Key_A && key <= Qt::Key_Z))
         return static_cast<UINT>(key);
     if (key >= Qt::Key_F1 && key <= Qt::Key_F24) return VK_F1 + static_cast<UINT>(key - Qt::Key_F1);
+    // Qt names the character of a digit key: the upper one with Shift, and in French always a sign or an
+    // accented letter. On X11 the scan code tells the digit. Plus and minus stay what they are, since they
+    // zoom.
+    const quint32 code = event.nativeScanCode();
+    const bool zooms = key == Qt::Key_Plus || key == Qt::Key_Minus || key == Qt::Key_Equal;
+    if (code >= 10 && code <= 19 && !zooms) return '0' + (code - 9) % 10;
     for (const KeyPair& pair : kKeys)
         if (pair.qtKey == key) return pair.virtualKey;
-    // With Shift held Qt names the upper character of a digit key. On X11 the scan code tells the digit.
-    if (const quint32 code = event.nativeScanCode(); code >= 10 && code <= 19) return '0' + (code - 9) % 10;
     return 0;
 }
 

@@ -55,17 +55,27 @@ TEST_F(ToolWindows, TheirFieldsKeepTheClipboardKeysAndRunAShortcutOnce) {
     });
 }
 
-TEST_F(ToolWindows, ThoseOfALargerScreenAreWhollyOnThisOne) {
-    Run([](User& user) {
+TEST_F(ToolWindows, ThoseOfAScreenThatHasGoneAreWhollyOnThisOne) {
+    const auto leaveScreen = [](CWnd& window) {
+        const CRect screen = GetPrimaryScreenRect();
+        window.SetWindowPos(nullptr, screen.right - 40, screen.bottom - 30, 0, 0, SWP_NOSIZE);
+    };
+    const auto expectWhole = [](const CWnd& window) {
+        const CRect place = window.GetWindowRect();
+        EXPECT_EQ(place & GetPrimaryScreenRect(), place);
+    };
+    Run([&](User& user) {
         user.Choose("Texture");
         CWnd& window = user.WaitForWindow("Texture");
-        const CRect screen = GetPrimaryScreenRect();
-        user.Do(
-            [&] { window.SetWindowPos(nullptr, screen.right - 40, screen.bottom - 30, 0, 0, SWP_NOSIZE); });
+        user.Do([&] { leaveScreen(window); });
     });
-    Run([](User& user) {
-        const CRect place = user.WaitForWindow("Texture").GetWindowRect();
-        EXPECT_EQ(place & GetPrimaryScreenRect(), place);
+    Run([&](User& user) {
+        CWnd& window = user.WaitForWindow("Texture");
+        expectWhole(window);
+        user.Choose("Texture");
+        user.Do([&] { leaveScreen(window); });
+        user.Choose("Texture");
+        expectWhole(user.WaitForWindow("Texture"));
     });
 }
 

@@ -214,6 +214,8 @@ void CToolWindows::Toggle(const ToolWindowEntry& entry) {
     m_bToolsShown = true;
     std::erase(m_HiddenToolWindows, &entry);
     const bool show = !wasOpen || (entry.Has(kToolRaises) && isOtherInFront);
+    // The screen that it was on may have gone.
+    if (show) KeepOnScreen(*window);
     Show(entry, show);
     if (show && entry.Has(kToolRaises)) {
         window->BringWindowToTop();
