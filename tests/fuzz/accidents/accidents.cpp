@@ -13,6 +13,7 @@
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/service/service_mode.h"
+#include "engine/camera/camera.h"
 #include "engine/capture/devices/device.h"
 #include "platform/base/path.h"
 #include "platform/window/dialogs/file_dialog.h"
@@ -195,6 +196,7 @@ private:
     void TakePicture();
     void NoteCommands() const;
     void NoteWritten() const;
+    bool WasToldToRestartBack() const;
     void MendDevice();
     void Judge(Record& usual) const;
     std::string Compare(const std::string& name) const;
@@ -318,11 +320,23 @@ void Accidents::NoteWritten() const {
         Note("written", text);
 }
 
+// As a back whose calibration couldn't be read.
+bool Accidents::WasToldToRestartBack() const {
+    return std::ranges::any_of(Record(m_record).Get("1box"), [](const std::string& text) {
+        return text.find("switch the camera back off and on") != std::string::npos;
+    });
+}
+
 void Accidents::MendDevice() {
     // The user was told to search again for a device that the first search has missed.
     const CDevice* chosen = Form().GetCurrentDevice();
     const bool isAway = !m_device->GetIdentity() || !chosen || chosen->IsVirtual();
     m_device->ClearFaults();
+    if (!isAway && WasToldToRestartBack()) {
+        m_device->Unplug();
+        m_user->WaitUntil([] { return Flow().GetCamera()->GetBackStatus() == BackStatus::kNoBack; });
+        m_device->Plug();
+    }
     if (isAway) AnnounceDeviceChange(*m_user);
     // Nobody is quicker.
     m_clock->Advance(1000);
