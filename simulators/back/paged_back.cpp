@@ -23,6 +23,7 @@ constexpr std::size_t kDateOffset = 8;
 void CSimulatedPagedBack::OnPowerUp() {
     m_events = 0;
     m_busyUntil = 0;
+    PutLittleEndian(GetPage(kIdentityPage), 8, 4, GetSerial());
 }
 
 void CSimulatedPagedBack::Answer(Exchange& exchange) {

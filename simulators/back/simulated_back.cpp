@@ -28,6 +28,13 @@ void CSimulatedBack::PressShutter() {
     OnShutterPressed();
 }
 
+void CSimulatedBack::BecomeAnother(std::uint32_t serial) {
+    const auto lock = Lock();
+    Unplug();
+    m_serial = serial;
+    Plug();
+}
+
 void CSimulatedBack::SetRotation(int degrees) {
     const auto lock = Lock();
     m_rotation = degrees;

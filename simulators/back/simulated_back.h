@@ -70,6 +70,8 @@ public:
     void SetShotFilter(ShotFilter filter);
     void SetTemperature(int degrees);
     void SetBodyNumber(int number);
+    // Another back of this model, with as many pictures, is put on the cable.
+    void BecomeAnother(std::uint32_t serial);
 
 protected:
     CSimulatedBack(const BackSetup& setup, const SensorModel& model, std::uint32_t usualSerial,

@@ -157,6 +157,14 @@ void CSimulatedScanner::AnswerClass2(Exchange& exchange) {
     }
 }
 
+void CSimulatedScanner::BecomeAnother(const std::string& serial) {
+    const auto lock = Lock();
+    Unplug();
+    m_setup.serial = serial;
+    CalibrateAtFactory();
+    Plug();
+}
+
 void CSimulatedScanner::Load(Holder holder, Film film) {
     const auto lock = Lock();
     m_holder = CFilmHolder(holder, film, m_setup.scenes);

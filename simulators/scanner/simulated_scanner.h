@@ -47,6 +47,8 @@ public:
     // --- For tests ---
 
     void Load(Holder holder, Film film);
+    // Another scanner of this model is put on the cable.
+    void BecomeAnother(const std::string& serial);
     CFilmHolder GetHolder() const;
     bool IsScanning() const;
     // How far out of focus the last picture was scanned, in motor steps.

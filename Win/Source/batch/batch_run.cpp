@@ -4,6 +4,7 @@
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/colour/missing_profile.h"
+#include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
@@ -66,6 +67,7 @@ CBatchRun::CBatchRun(CPreviewWindow& form, BatchList& list, CWnd* parent, std::f
 
 void CBatchRun::Run() {
     const CDeviceCommand command;
+    m_form.GetDeviceManager()->RefreshSelectedScanner();
     const std::vector<CBatchEntry*> entries = ChooseEntries();
     if (entries.empty()) return;
     std::vector<CBatchEntry::Outcome> former;
@@ -169,6 +171,7 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
     for (CBatchEntry* entry : entries) {
         if (m_stopped || IsAppQuitting() || GetApp()->IsExitPending()) break;
         // Another scanner may have taken the place of one that was unplugged.
+        m_form.GetDeviceManager()->RefreshSelectedScanner();
         if (entry->GetState() == BatchState::Failed || !FindMissingScanner(m_form, *entry).IsEmpty())
             continue;
         entry->SetState(BatchState::Scanning);

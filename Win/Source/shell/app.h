@@ -181,6 +181,8 @@ private:
     bool OpenImportWindow(const CString& folder, bool activate);
     void OpenMediaInImportWindow(const CString& root);
     void LookAfterThumbnailWindows();
+    // Lists the images of the back that has taken another one's place.
+    void FollowReplacedBack() const;
     void SaveBrowserState();
 
     // idle.cpp

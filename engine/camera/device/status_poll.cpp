@@ -50,6 +50,9 @@ bool CCamera::HasLostPatience() const {
 
 BackStatus CCamera::FollowBackStatus() {
     if (m_pProtocol->MissedIdentification()) LookForMissingBack();
+    // The edition back's status doesn't tell of a restart, after which another one may be on the cable.
+    if (GetBackType() == BackType::kEdition && GetTransport()->TakeRestart())
+        AttachInterface(GetTransport(), true);
     if (!m_pProtocol->IsConnected() || GetBackType() == BackType::kOldBoot) return BackStatus::kNoBack;
     if (IsOldBack() && m_pPreferences && m_pPreferences->GetCameraType() == kBodyNone)
         return BackStatus::kNoBack;

@@ -138,7 +138,8 @@ bool CY58_ImageDirectory::ReadFileTable() {
 std::optional<std::uint32_t> CY58_ImageDirectory::LocateFile(std::int32_t index) {
     if (!Holds(m_files, index)) return std::nullopt;
     const std::string name = m_files[index].name;
-    if (!ReadFileTable()) return std::nullopt;
+    // All edition backs name their files alike.
+    if (!GetBack().VerifyIdentification() || !ReadFileTable()) return std::nullopt;
     const auto file = std::ranges::find(m_files, name, &CY58_FileEntry::name);
     return file == m_files.end() ? std::nullopt : std::optional(file->tableIndex);
 }
@@ -223,7 +224,7 @@ bool CY58_ImageDirectory::DeleteFile(std::int32_t index) {
 
 bool CY58_ImageDirectory::DeleteAll() {
     constexpr StoredImageId everything{UINT32_MAX, UINT32_MAX};
-    if (HasFileSpec() || GetBack().GetBackType() != BackType::kBank ||
+    if (HasFileSpec() || GetBack().GetBackType() != BackType::kBank || !GetBack().VerifyIdentification() ||
         GetBack().DeleteImageId(everything, false) != BackResult::kOK)
         return false;
     m_images.clear();

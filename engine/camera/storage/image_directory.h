@@ -61,8 +61,8 @@ public:
     std::int32_t FindFileByName(std::string_view name) const;
     std::int32_t FindOrAddImage(const StoredImageId& id);
     // The back knows a file only by its place in the table, which every new or deleted file may change. This
-    // reads the table again, so indexes of the list change too. Null when the file has gone, or the back
-    // fails.
+    // reads the table again, so indexes of the list change too. Null when the file has gone, the back fails,
+    // or another one has taken its place.
     std::optional<std::uint32_t> LocateFile(std::int32_t index);
 
     // What the item's header told.

@@ -242,7 +242,7 @@ private:
 
 bool CThumbnailHandler::TransferFromImageBank(const TransferOptions& options, CProgress& progress) {
     CThumbnailHandler* folder = m_pCaptureFlow ? m_pCaptureFlow->GetThumbnailHandler() : nullptr;
-    if (!folder || folder == this || !m_pCaptureFlow->GetCamera()) return false;
+    if (!folder || folder == this || !m_pCaptureFlow->GetCamera() || ListsAnotherBack()) return false;
     const std::shared_ptr<void> hold = HoldPreview();
     progress.Start(1000, "Loading images...");
     const bool transferred = BankTransfer(*this, options, progress).Run();

@@ -65,12 +65,19 @@ CY58_ImageDirectory* CThumbnailHandler::GetBankSource() const {
 void CThumbnailHandler::ReadImageBank(CProgress* progress) {
     if (!m_pCamera) return;
     ClearPresentFlags();
+    if (ListsAnotherBack()) PurgeMissingImages();
+    m_listedBack = m_pCamera->GetProtocol()->GetSerialNumber();
     // What a cancelled walk has not reached is still on the back, and so is all when the back fails.
     if (!ReadBankEntries(progress)) {
         for (const auto& image : m_FullList)
             image->SetPresent(true);
     }
     PurgeMissingImages();
+}
+
+bool CThumbnailHandler::ListsAnotherBack() const {
+    const std::uint32_t present = m_pCamera ? m_pCamera->GetProtocol()->GetSerialNumber() : 0;
+    return m_listedBack != 0 && present != 0 && present != m_listedBack;
 }
 
 bool CThumbnailHandler::ReadBankEntries(CProgress* progress) {
@@ -197,7 +204,7 @@ void CThumbnailHandler::OpenLocalCopy(const CFileSpec& indexFile, CProgress* pro
 
 std::int32_t CThumbnailHandler::DeleteSelectedFromBank() {
     CY58_ImageDirectory* directory = GetBankSource();
-    if (!directory) return 0;
+    if (!directory || ListsAnotherBack()) return 0;
     std::vector<CFileSpec> files = GetFilesOfScope(JobScope::kSelected);
     // A file on a memory card has the same numbers as its twin in the back.
     std::erase_if(files, [this](const CFileSpec& file) {

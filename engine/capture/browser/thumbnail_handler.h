@@ -232,6 +232,8 @@ public:
     CY58_ImageDirectory* GetBankSource() const;
     // Adds the images that are new on the back, and drops those that are gone.
     void ReadImageBank(CProgress* progress);
+    // True when the back was replaced since ReadImageBank.
+    bool ListsAnotherBack() const;
     // Tells the user when there are any.
     void TellOfUnreadBankImages() const;
     // False for a record without an image.
@@ -362,6 +364,8 @@ private:
     CCaptureFlow* m_pCaptureFlow = nullptr;
     CCamera* m_pCamera = nullptr;
     std::optional<std::int32_t> m_unreadBankImages = 0;
+    // The serial number of the back that was listed; 0 for none.
+    std::uint32_t m_listedBack = 0;
     const std::unique_ptr<CThumbnailJobOptions> m_pJobOptions;
     BrowserSaveOptions m_SaveOptions;
     // The one behind gThumbnailCache, in the model that made it.

@@ -363,6 +363,21 @@ void CDeviceManager::RefreshDeviceFolder(CDevice& device) {
     GiveFolder(device);
 }
 
+void CDeviceManager::RefreshSelectedScanner() {
+    CDevice* device = GetSelectedDevice();
+    if (!device || device->IsCamera() || device->IsVirtual() || !device->GetTransport()) return;
+    InquiryData inquiry{};
+    std::string name;
+    std::string modelName;
+    if (!AskForInquiry(*device->GetTransport(), inquiry) ||
+        !m_scannerEngine->IdentifyDevice(*device->GetTransport(), inquiry, name, modelName) ||
+        (name == device->GetName() && modelName == device->GetModelName()))
+        return;
+    device->SetNames(name, modelName);
+    GiveFolder(*device);
+    OnSelectionChanged(m_selected, true);
+}
+
 void CDeviceManager::GiveFolder(CDevice& device) {
     const CFileSpec folder = GetDeviceFolder(&device);
     PrepareDeviceFolder(folder);

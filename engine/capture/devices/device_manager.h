@@ -72,6 +72,8 @@ public:
     CFileSpec GetDeviceFolder(const CDevice* device);
     // For when a back has been identified and its name is known at last.
     void RefreshDeviceFolder(CDevice& device);
+    // Asks the selected scanner who it is: another one may have been put on its cable since the last search.
+    void RefreshSelectedScanner();
 
 protected:
     struct Identity {

@@ -238,6 +238,28 @@ TEST_F(BankJourney, TheEditionBacksFilesAreFetchedAndDeleted) {
     });
 }
 
+// All edition backs name their files alike.
+TEST_F(BankJourney, AnotherEditionBackOnTheCableLosesNoFileAndIsListedAnew) {
+    Attach<CSimulatedEditionBack>({{"L1"}, {"L2"}});
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        const auto countFiles = [&] {
+            return dynamic_cast<CSimulatedEditionBack&>(*m_back).GetFileNames().size();
+        };
+        const std::size_t before = countFiles();
+        const std::uint64_t former = bank.GetImage(0)->GetCaptureIdentity();
+        SelectOnly(bank, {List(bank).front()});
+        user.ExpectBox("could not be deleted", IDOK);
+        user.Do([&] {
+            m_back->BecomeAnother(4711);
+            EXPECT_EQ(bank.DeleteSelectedFromBank(), 0);
+        });
+        user.WaitUntil(
+            [&] { return bank.GetImageCount() == 2 && bank.GetImage(0)->GetCaptureIdentity() != former; });
+        EXPECT_EQ(countFiles(), before);
+    });
+}
+
 TEST_F(BankJourney, TheShownCaptureIsRenamedProcessedAndUnprocessed) {
     Attach<CSimulatedEditionBack>({{"L1"}});
     Run([&](User& user) {

@@ -259,8 +259,9 @@ TEST_F(BatchJourney, StopEndsTheRunAndLeavesNoFile) {
 
 TEST_F(BatchJourney, AFrameIsOnlyScannedByTheScannerThatItWasAddedWith) {
     constexpr const char* waiting = "Waiting";
-    Connect([](SimulatedDevices& devices) {
-        devices.Attach<CSimulatedScanner>(ScannerSetup{.film = Film::Negative, .serial = "RT1"});
+    CSimulatedScanner* first = nullptr;
+    Connect([&first](SimulatedDevices& devices) {
+        first = &devices.Attach<CSimulatedScanner>(ScannerSetup{.film = Film::Negative, .serial = "RT1"});
         devices.Attach<CSimulatedScanner>(ScannerSetup{.profile = ScannerProfile::BirchIII});
         devices.Attach<CSimulatedScanner>(ScannerSetup{.serial = "RT2"});
     });
@@ -283,6 +284,11 @@ TEST_F(BatchJourney, AFrameIsOnlyScannedByTheScannerThatItWasAddedWith) {
         ChooseDevice(user, "RT2", kDeviceName);
         EXPECT_THAT(States(user), ElementsAre("Waiting for RT1", "Done"));
         ChooseDevice(user, "RT1", kDeviceName);
+        first->BecomeAnother("RT3");
+        user.ExpectBox("another scanner, RT1.");
+        Scan(user);
+        EXPECT_FALSE(FileOrFolderExists(InHome("t50.tif")));
+        first->BecomeAnother("RT1");
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
 

@@ -133,7 +133,7 @@ bool CIconViewer::DeleteWholeBank() {
     question.m_okText = GetLocalizedString("Delete All", 41873);
     if (DoModalWithAppDisabled(&question) != IDOK || !IsLiveImageBank()) return false;
     CY58_ImageDirectory* bank = m_pThumbnailHandler->GetBankSource();
-    if (!bank) return false;
+    if (!bank || m_pThumbnailHandler->ListsAnotherBack()) return false;
     const CWaitCursor wait;
     if (!bank->DeleteAll()) {
         // What the back has kept stays in the list.

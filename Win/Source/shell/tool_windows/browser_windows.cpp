@@ -12,6 +12,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/services.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "engine/camera/camera.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/base/file_system.h"
 
@@ -78,8 +79,18 @@ void CApp::LookAfterThumbnailWindows() {
     if (const CString root = std::exchange(m_insertedMedium, {}); !root.IsEmpty() && IsMediaVolume(root))
         OpenMediaInImportWindow(root);
     if (std::exchange(m_showsImageBankSoon, false) && IsCameraMode()) OpenImportWindow({}, false);
+    FollowReplacedBack();
     for (CIconWindow* window : GetThumbnailWindows())
         window->OnStorageChanged();
+}
+
+void CApp::FollowReplacedBack() const {
+    const CIconWindow* window = GetImportWindow();
+    CThumbnailHandlerPC* handler = window ? window->GetThumbnailHandler() : nullptr;
+    if (!handler || !window->IsWindowVisible() || !window->GetIconViewer()->IsLiveImageBank()) return;
+    CCamera* camera = handler->GetCamera();
+    if (camera && camera->GetBackStatus() == BackStatus::kReady && handler->ListsAnotherBack())
+        window->GetIconViewer()->SetImageBankSource(camera);
 }
 
 // --- The Import window ---
