@@ -5,6 +5,7 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_switches.h"
 #include "engine/camera/pages/bank_pages.h"
+#include "engine/camera/pages/edition_pages.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/imagemodel/preferences/preferences.h"
@@ -51,8 +52,12 @@ bool CCamera::HasLostPatience() const {
 BackStatus CCamera::FollowBackStatus() {
     if (m_pProtocol->MissedIdentification()) LookForMissingBack();
     // The edition back's status doesn't tell of a restart, after which another one may be on the cable.
-    if (GetBackType() == BackType::kEdition && GetTransport()->TakeRestart())
-        AttachInterface(GetTransport(), true);
+    if (GetBackType() == BackType::kEdition && GetTransport()->TakeRestart()) {
+        CModePageMarloID page;
+        if (m_pProtocol->ReadModePage(page) == BackResult::kOK &&
+            page.Get(page.kControllerSerialNumber) != m_pProtocol->GetSerialNumber())
+            AttachInterface(GetTransport(), true);
+    }
     if (!m_pProtocol->IsConnected() || GetBackType() == BackType::kOldBoot) return BackStatus::kNoBack;
     if (IsOldBack() && m_pPreferences && m_pPreferences->GetCameraType() == kBodyNone)
         return BackStatus::kNoBack;
