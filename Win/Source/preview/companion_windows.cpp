@@ -124,6 +124,11 @@ void ScrollBrowserTo(const CFileSpec& file) {
     viewer->Invalidate(false);
 }
 
+bool DoesBrowserKeepSelection() {
+    CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
+    return viewer && viewer->KeepsSelectionFromNewImage();
+}
+
 std::int32_t GetBrowserColumnCount() {
     const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
     return viewer ? std::max(viewer->GetColumns(), 1) : 1;

@@ -38,6 +38,7 @@ void FollowDeviceMode(bool cameraImage, bool cameraDevice);
 // Gives the viewers the form's model and capture controller, or takes both away.
 void ConnectBrowser(bool connect);
 void ScrollBrowserTo(const CFileSpec& file);
+bool DoesBrowserKeepSelection();
 // How many images a step up or down passes.
 std::int32_t GetBrowserColumnCount();
 // The model of the images inside a camera back; null without its window.

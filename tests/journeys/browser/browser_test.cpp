@@ -3,6 +3,7 @@
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
+#include "Win/Source/shell/busy.h"
 #include "platform/base/volume.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/journeys/browser/browser_journey.h"
@@ -58,6 +59,44 @@ TEST_F(BrowserJourney, CapturesAreApprovedSortedRenamedDescribedAndSaved) {
         EXPECT_EQ(ReadOutput("exiv2 -P v -g Byline -g Keywords " + HostInHome("best.tif")),
                   "Åsa Lind\nstill life\n");
         EXPECT_THAT(Listed(), ElementsAre("Vase 001", "Best"));
+    });
+}
+
+TEST_F(BrowserJourney, ACaptureThatComesWhileTheUserSelectsIsNotDeletedInsteadUnseen) {
+    CSimulatedBankBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Choose("File > Close", &Import());
+        MakeFolder("party", {"a", "b", "c"});
+        ChooseFolder(user, InHome("party"));
+        user.Enter(user.Control(Browser(), kNameField), "New");
+        const auto takeShotAtCamera = [&](std::size_t count) {
+            back->PressShutter();
+            user.WaitUntil([&] { return Listed().size() == count && !CBusyLock::IsBusy(); });
+            user.WaitUntilIdle();
+        };
+        const auto isSelected = [](int index) { return Browser().GetIconViewer()->IsIconSelected(index); };
+
+        ClickIcon(user, 0);
+        takeShotAtCamera(4);
+        EXPECT_TRUE(isSelected(3));
+        // With Shift it would go without a question.
+        user.Press(VK_DELETE, User::kShift);
+        user.Click(user.Control(user.WaitForWindow("Recycle"), IDCANCEL));
+
+        ClickIcon(user, 0);
+        ClickIcon(user, 1, User::kControl);
+        takeShotAtCamera(5);
+        EXPECT_TRUE(isSelected(0) && isSelected(1));
+        EXPECT_FALSE(isSelected(3) || isSelected(4));
+
+        ClickIcon(user, 2);
+        user.Press(VK_DELETE, User::kShift);
+        user.WaitUntilIdle();
+        EXPECT_THAT(Listed(), ElementsAre("a", "b", "New 001", "New 002"));
     });
 }
 

@@ -87,6 +87,10 @@ public:
     void ScrollToFocus();
     // True when its cell lay wholly in view.
     bool MakeFileVisible(const CFileSpec& file, bool scroll);
+    // A capture has come. True when the user is working here on several images, which must stay selected.
+    bool KeepsSelectionFromNewImage();
+    // A capture has come in the middle of the user's work, so the selection may not be what they take it for.
+    bool IsSelectionInDoubt() const { return m_bSelectionInDoubt; }
 
     // These two also select the entry in the window's combo box. Follow with UpdateLayout or SortIcons.
     void SetIconSize(IconSize size);
@@ -302,6 +306,7 @@ private:
     bool m_bBusy = false;
     bool m_bMissedChanges = false;
     bool m_bContextCommand = false;
+    bool m_bSelectionInDoubt = false;
     PrintScope m_PrintScope = PrintScope::kSelected;
 
     CIconViewerOleDropTarget m_DropTarget;

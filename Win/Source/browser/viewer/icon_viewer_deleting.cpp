@@ -73,7 +73,7 @@ private:
 
 // Nothing for Cancel.
 std::optional<DeleteMode> AskDeleteMode(CIconViewer& viewer, CDoomedFiles& files) {
-    if (IsShiftKeyDown()) return s_deleteMode;
+    if (IsShiftKeyDown() && !viewer.IsSelectionInDoubt()) return s_deleteMode;
     const bool hasChoice = !viewer.IsImageBankShown();
     DeleteMode mode = hasChoice ? s_deleteMode : DeleteMode::Permanent;
     if (!RunRecycleFilesDialogForView(s_dialogRect, &files, viewer.GetParent(), mode, hasChoice)) return {};

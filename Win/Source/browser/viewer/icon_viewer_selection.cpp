@@ -64,11 +64,18 @@ void CIconViewer::SetAllSelected(bool selected) {
 void CIconViewer::SelectRange(std::int32_t first, std::int32_t last) {
     for (std::int32_t index = 0; index < GetIconCount(); ++index)
         SelectAndRedraw(index, index >= first && index <= last);
+    m_bSelectionInDoubt = false;
 }
 
 void CIconViewer::SelectOnly(std::int32_t index) {
     SelectRange(index, index);
     SetFocusIcon(index);
+}
+
+// Clicks that fell into the shot were refused, and the user may not have noticed.
+bool CIconViewer::KeepsSelectionFromNewImage() {
+    m_bSelectionInDoubt = CWnd::GetActiveWindow() == GetParent();
+    return m_bSelectionInDoubt && CountSelected() > 1;
 }
 
 void CIconViewer::SetFocusIcon(std::int32_t index) {

@@ -206,9 +206,11 @@ void CPreviewWindow::CloseShownImage() {
 void CPreviewWindow::SelectInBrowser(const CFileSpec& file) {
     const std::int32_t index = m_pThumbnailHandler->FindImageIndex(file, ImageList::kVisible);
     if (index == CThumbnailHandler::kNoImage) return;
-    m_pThumbnailHandler->SetSelected(CThumbnailHandler::kAllImages, false);
-    m_pThumbnailHandler->SetSelected(index, true);
-    m_pThumbnailHandler->UpdateControls();
+    if (!Companions::DoesBrowserKeepSelection()) {
+        m_pThumbnailHandler->SetSelected(CThumbnailHandler::kAllImages, false);
+        m_pThumbnailHandler->SetSelected(index, true);
+        m_pThumbnailHandler->UpdateControls();
+    }
     m_pThumbnailHandler->SetViewCurrentFile(file);
     Companions::ScrollBrowserTo(file);
 }
