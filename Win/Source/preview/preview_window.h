@@ -532,6 +532,8 @@ private:
     // Nobody misses the picture with these: as it was opened or last saved, or with only a setup since. None
     // when its changes may go.
     std::vector<std::unique_ptr<CImageSetting>> m_safeTiffSettings;
+    // Those that went when another program wrote the opened TIFF; Undo brings them.
+    std::unique_ptr<CImageSetting> m_replacedTiffChanges;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

@@ -134,6 +134,10 @@ TEST_F(OpenedFiles, CorrectionsThatWereSavedIntoTheFileAreNotAppliedAgain) {
         Make("slide.tif", "-flop");
         user.WaitUntil([] { return GetImageCorrection()->GetContrast() == 0; });
         WaitForPicture(user);
+        // Some programs write it in two steps.
+        Make("slide.tif", "-flip");
+        user.Do([] { Form().FollowOpenedTiff(); });
+        WaitForPicture(user);
         SaveAs(user, "beside.tif");
         EXPECT_EQ(GetPixels("beside.tif"), GetPixels("slide.tif"));
         user.Choose("Edit > Undo");

@@ -134,6 +134,7 @@ void CPreviewWindow::OfferToSaveTiff() {
 }
 
 void CPreviewWindow::SetSavedTiffSetting(std::unique_ptr<CImageSetting> setting) {
+    m_replacedTiffChanges = nullptr;
     m_safeTiffSettings.clear();
     m_safeTiffSettings.push_back(std::move(setting));
 }
@@ -146,8 +147,9 @@ bool CPreviewWindow::FollowOpenedTiff() {
         !IsFileComplete(file.GetFullPath())) {
         return false;
     }
-    const std::unique_ptr<CImageSetting> changes =
-        DescribeTiffLoss().IsEmpty() ? nullptr : GetImageData()->MakeImageSetting();
+    // Some programs write a file in several steps.
+    std::unique_ptr<CImageSetting> changes =
+        DescribeTiffLoss().IsEmpty() ? std::move(m_replacedTiffChanges) : GetImageData()->MakeImageSetting();
     const std::pair<float, float> size = GetSizeOfSource();
     // What is shown is in no file any more, also when the new one cannot be opened.
     ForgetShownImage();
@@ -160,6 +162,7 @@ bool CPreviewWindow::FollowOpenedTiff() {
             m_pPreview->BeginHistoryWith(*changes);
         }
         SetMainStatusText(changes ? kUndoRestoresText : kShownAnewText);
+        m_replacedTiffChanges = std::move(changes);
     } else {
         m_pPreview->ClearPictures(true);
         SetImageTitle("");
