@@ -23,6 +23,9 @@ namespace fs = std::filesystem;
 
 constexpr int kRounds = 14;
 constexpr int kScenes = 7;
+// The other scanner begins with this one.
+constexpr int kOtherScannersScene = 3;
+constexpr const char* kSerials[] = {"RT1", "RT2"};
 
 // Fields of strong colours that no other number has, over the drawn scene.
 class NumberedScene final : public CScene {
@@ -132,6 +135,7 @@ const Material kMaterials[] = {
 
 class RandomLab : public PictureUser {
 protected:
+    const bool m_hasTwoScanners = GetSeed() / std::size(kMaterials) % 2 != 0;
     void Work(User& user);
 
     const Material& m_material = kMaterials[GetSeed() % std::size(kMaterials)];
@@ -148,11 +152,12 @@ private:
         Picture wanted;
         int tolerance = 0;
         double pixelsPerInch = 0;
+        int scanner = 0;
     };
 
     struct RawFile {
         std::string name;
-        int number = 0;
+        int scene = 0;
     };
 
     bool HasFeeder() const { return m_material.pictures >= 10; }
@@ -169,7 +174,7 @@ private:
         }
         Press(*m_user, kCaptureButton);
         ASSERT_TRUE(ShowsFilm());
-        if (HasFeeder()) ExpectNumber("preview", Look(FindSlide()), m_place);
+        if (HasFeeder()) ExpectScene("preview", Look(FindSlide()), GetScene(m_place));
     }
 
     void ChooseFrame() {
@@ -194,7 +199,7 @@ private:
         std::fprintf(stderr, "   %s\n", file.name.c_str());
         m_user->Do([&] { Form().ShowImage(MakeFileSpec(InHome(file.name))); });
         WaitForPicture(*m_user);
-        ExpectNumber(file.name, Look().shown, file.number);
+        ExpectScene(file.name, Look().shown, file.scene);
     }
 
     void OpenThumbnails() {
@@ -251,21 +256,36 @@ private:
     void Show() {
         if (m_orders.empty()) return;
         const Order& order = PickOrder();
+        // That one would have to be chosen first.
+        if (order.scanner != m_scanner) return;
         Push(OpenBatch(), BatchItem::kShow);
         ExpectSame(order.name + " shown", Look(), order.wanted);
     }
 
+    void ChooseOtherScanner() {
+        if (!m_hasTwoScanners) return;
+        m_scanner = 1 - m_scanner;
+        std::fprintf(stderr, "   %s\n", kSerials[m_scanner]);
+        ChooseDevice(*m_user, kSerials[m_scanner], kDeviceName);
+        Preview();
+    }
+
+    // Those of the other scanner wait for it.
     void ScanBatch() {
-        if (m_orders.empty()) return;
+        const auto isMine = [this](const Order& order) { return order.scanner == m_scanner; };
+        if (std::ranges::none_of(m_orders, isMine)) return;
         const std::string form = ShowsFilm() ? Look().form : "";
         Push(OpenBatch(), BatchItem::kScan);
         if (!form.empty()) {
             EXPECT_EQ(Look().form, form) << "Broken: the form after a batch";
         }
-        for (const Order& order : m_orders)
-            ExpectDelivered(order);
-        m_orders.clear();
-        Push(OpenBatch(), BatchItem::kClear);
+        for (int row = static_cast<int>(m_orders.size()) - 1; row >= 0; --row) {
+            if (!isMine(m_orders[row])) continue;
+            ExpectDelivered(m_orders[row]);
+            ClickRow(row);
+            Push(OpenBatch(), BatchItem::kRemove);
+            m_orders.erase(m_orders.begin() + row);
+        }
     }
 
     void ScanRawFiles();
@@ -293,17 +313,20 @@ private:
 
     Order MakeOrder(const std::string& name) {
         return {name, Look(), GetTolerance(),
-                std::stod(Form().GetDlgItemText(FormItem::kResolution).String())};
+                std::stod(Form().GetDlgItemText(FormItem::kResolution).String()), m_scanner};
     }
     Order& PickOrder() {
         const int row = Roll(static_cast<int>(m_orders.size()));
         std::fprintf(stderr, "   %s\n", m_orders[row].name.c_str());
+        ClickRow(row);
+        return m_orders[row];
+    }
+    void ClickRow(int row) {
         auto& table = dynamic_cast<CListCtrl&>(m_user->Control(OpenBatch(), 1001));
         table.EnsureVisible(row);
         CRect place;
         table.GetItemRect(row, &place);
         m_user->Click(table, {place.left + 60, place.CenterPoint().y});
-        return m_orders[row];
     }
 
     void ExpectDelivered(const Order& order) {
@@ -325,7 +348,8 @@ private:
     }
 
     // The pictures count from 0, and the places of a feeder from 1.
-    void ExpectNumber(const std::string& what, const Fields& fields, int number) {
+    int GetScene(int place) const { return (place + m_scanner * kOtherScannersScene) % kScenes; }
+    void ExpectScene(const std::string& what, const Fields& fields, int expected) {
         double best = -1;
         int found = -1;
         for (int scene = 0; scene < kScenes; ++scene) {
@@ -337,7 +361,7 @@ private:
             }
         }
         m_user->SavePicture("lab" + std::to_string(m_steps));
-        EXPECT_EQ(found, number % kScenes) << "Broken: " << what << " shows another picture";
+        EXPECT_EQ(found, expected) << "Broken: " << what << " shows another picture";
         EXPECT_GT(best, 0.85) << "Broken: " << what << " has other colours";
         std::fprintf(stderr, "   %s: %d (%.2f)\n", what.c_str(), found, best);
     }
@@ -345,6 +369,7 @@ private:
     std::vector<Order> m_orders;
     std::vector<RawFile> m_rawFiles;
     int m_place = 0;
+    int m_scanner = 0;
 };
 
 const RandomLab::Deed RandomLab::kDeeds[] = {
@@ -359,6 +384,7 @@ const RandomLab::Deed RandomLab::kDeeds[] = {
     {"update a frame of the batch", &RandomLab::Update},
     {"show a frame of the batch", &RandomLab::Show},
     {"scan the batch", &RandomLab::ScanBatch},
+    {"choose the other scanner", &RandomLab::ChooseOtherScanner},
     {"scan into raw files", &RandomLab::ScanRawFiles},
 };
 
@@ -408,8 +434,8 @@ void RandomLab::ScanRawFiles() {
             const double likeness = CorrelateInAnyOrientation(shown, before.shown);
             EXPECT_GT(likeness, 0.9) << "Broken: the raw file has another crop";
         } else if (findsPictures) {
-            m_rawFiles.push_back({files[i], first + static_cast<int>(i)});
-            ExpectNumber(files[i], shown, m_rawFiles.back().number);
+            m_rawFiles.push_back({files[i], GetScene(first + static_cast<int>(i))});
+            ExpectScene(files[i], shown, m_rawFiles.back().scene);
         }
     }
 }
@@ -429,14 +455,21 @@ void RandomLab::Work(User& user) {
         Perform(deed.name, [&] { (this->*deed.act)(); });
     }
     Perform("scan the last batch", [&] { ScanBatch(); });
+    if (m_orders.empty()) return;
+    Perform("choose the other scanner", [&] { ChooseOtherScanner(); });
+    Perform("scan its last batch", [&] { ScanBatch(); });
 }
 
 TEST_F(RandomLab, DeliversWhatWasOrdered) {
     Connect([this](SimulatedDevices& devices) {
-        ScannerSetup setup = m_material.scanner;
-        for (int number = 0; number < kScenes; ++number)
-            setup.scenes.push_back(std::make_shared<NumberedScene>(number));
-        devices.Attach<CSimulatedScanner>(setup);
+        for (int scanner = 0; scanner < (m_hasTwoScanners ? 2 : 1); ++scanner) {
+            ScannerSetup setup = m_material.scanner;
+            setup.serial = kSerials[scanner];
+            for (int number = 0; number < kScenes; ++number)
+                setup.scenes.push_back(
+                    std::make_shared<NumberedScene>((number + scanner * kOtherScannersScene) % kScenes));
+            devices.Attach<CSimulatedScanner>(setup);
+        }
     });
     Run([&](User& user) { Work(user); });
 }
