@@ -292,13 +292,7 @@ private:
 
     // ---- What they are made of
 
-    CWnd& OpenList(const std::string& title) {
-        for (CWnd* window : CWnd::GetTopLevelWindows())
-            if (window->IsWindowVisible() && window->GetWindowText() == title.c_str()) return *window;
-        m_user->Choose(title);
-        return m_user->WaitForWindow(title);
-    }
-    CWnd& OpenBatch() { return OpenList("Batch Scan"); }
+    CWnd& OpenBatch() { return Open("Batch Scan"); }
 
     bool IsNegative() const { return m_material.scanner.film == Film::Negative; }
     // Only with this one the picture has the colours of the scene.
@@ -389,7 +383,7 @@ const RandomLab::Deed RandomLab::kDeeds[] = {
 };
 
 void RandomLab::ScanRawFiles() {
-    CWnd& window = OpenList("Scan Qvx");
+    CWnd& window = Open("Scan Qvx");
     // An older scanner finds none by itself.
     const bool findsPictures = m_material.scanner.profile == ScannerProfile::T50;
     const bool takesCrop = ShowsFilm() && View().HasCrop() && !HasFeeder() && (Roll(2) || !findsPictures);

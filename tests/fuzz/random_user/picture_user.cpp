@@ -219,7 +219,7 @@ void PictureUser::Select(UINT combo, const std::string& item) {
 CWnd& PictureUser::Open(const std::string& title) {
     for (CWnd* window : CWnd::GetTopLevelWindows())
         if (window->IsWindowVisible() && window->GetWindowText() == title.c_str()) return *window;
-    m_user->Choose("Window > " + title);
+    m_user->Choose(title);
     return m_user->WaitForWindow(title);
 }
 
@@ -278,8 +278,9 @@ int PictureUser::GetTolerance() {
     const OutputMode mode = GetImageCorrection()->GetMode();
     // Only a soft proof shows what the inks can't, and this one's deep colours are a little stronger.
     if (mode == kModeCMYK) return Form().IsSoftProofOn() ? 30 : 255;
-    // A level near the threshold can fall on either side of it.
-    return mode == kModeLineArt ? 90 : 16;
+    // A level near the threshold can fall on either side of it. A file can begin a pixel of the preview's
+    // scan further, which shows most where the crop reaches onto the dark holder.
+    return mode == kModeLineArt ? 90 : 24;
 }
 
 void PictureUser::ExpectSame(const std::string& when, const Picture& picture, const Picture& before) {
