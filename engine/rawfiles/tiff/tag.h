@@ -44,6 +44,7 @@ enum TiffTag : std::uint16_t {
     kTagDateTime = 306,
     kTagArtist = 315,
     kTagSubIFDs = 330,
+    kTagXMP = 700,
     kTagCopyright = 33432,
     kTagIPTC = 33723,
     kTagIPTCCopy = 34152,

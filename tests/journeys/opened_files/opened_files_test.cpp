@@ -88,6 +88,26 @@ TEST_F(OpenedFiles, KeepTheirTextsWhenSavedOverThemselvesTurnedAndAsJpeg) {
     });
 }
 
+TEST_F(OpenedFiles, KeepTextsThatStandInXmpOrTheirOwnTagsOnly) {
+    Make("slide.tif", "");
+    Run("exiftool -q -overwrite_original -XMP-dc:Description='Küste im März' -XMP-dc:Creator=Jörg "
+        "-XMP-dc:Creator=Anna -XMP-dc:Subject=Meer -XMP-dc:Subject=Sand -XMP-photoshop:City=Kiel "
+        "-XMP-tiff:Orientation=8 -n -Copyright='2026 Anna' " +
+        HostInHome("slide.tif"));
+    Run([&](User& user) {
+        Open(user, "slide.tif");
+        for (const std::string name : {"web.jpg", "slide.tif"}) {
+            SaveAs(user, name);
+            WaitForPicture(user);
+            EXPECT_EQ(Ask("exiftool -s3 -sep + -charset iptc=utf8 -iptc:Caption-Abstract -iptc:By-line "
+                          "-iptc:Keywords -iptc:City -iptc:CopyrightNotice -XMP:Orientation " +
+                          HostInHome(name)),
+                      "Küste im März\nJörg; Anna\nMeer+Sand\nKiel\n2026 Anna\n")
+                << name;
+        }
+    });
+}
+
 TEST_F(OpenedFiles, WithoutAProfileNameTheOneTheyGetAndSayWhatInkColorsNeed) {
     Make("slide.tif", "");
     Run([&](User& user) {

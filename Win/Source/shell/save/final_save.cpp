@@ -28,6 +28,7 @@
 #include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 #include "engine/rawfiles/tiff/iptc_handler.h"
+#include "engine/rawfiles/tiff/other_texts.h"
 #include "engine/rawfiles/tiff/tag.h"
 #include "platform/base/file_system.h"
 #include "platform/window/desktop.h"
@@ -87,8 +88,8 @@ CString DescribeScanError(ScanStatus status) {
     return GetCatalogueText(kMessScannerErrors, 1) + std::to_string(code);
 }
 
-// What somebody has written about the picture of an opened TIFF file. XMP data stay behind: they also tell
-// how the former picture is to be turned and corrected. False when the new file has no room.
+// What somebody has written about the picture of an opened TIFF file. Of XMP data the texts alone: the rest
+// tells how the former picture is to be turned and corrected. False when the new file has no room.
 bool CopyTextsOfOpenedTiff(CImageData& image, CStream& output) {
     auto* const source = dynamic_cast<CScannerTIFF*>(image.GetActiveSource());
     if (!source || source->OpenImage() != CScannerTIFF::OpenResult::kOK) return true;
@@ -103,6 +104,7 @@ bool CopyTextsOfOpenedTiff(CImageData& image, CStream& output) {
     }
     CIPTCHandler texts;
     texts.Read(from);
+    AddOtherTexts(from, texts);
     if (texts.GetCount() > 0 && texts.Write(to) != 0) return false;
     return to.WriteFromRoot();
 }
