@@ -15,6 +15,7 @@
 namespace {
 
 constexpr std::ptrdiff_t kLeastDigits = 3;
+constexpr const char* kDoubtfulCharacters = ":*?\"<>|";
 // Leaves room for any number and the extension.
 constexpr std::size_t kLongestBase = CFileSpec::GetMaxNameLength() - 16;
 
@@ -24,13 +25,12 @@ void ReplaceSeparators(std::string& name) {
         name, [](char letter) { return letter == '/' || letter == '\\'; }, '_');
 }
 
-// Volumes of other systems refuse some characters, and a picture must not be lost for its name.
+// A picture must not be lost for its name.
 void ReplaceRefusedCharacters(const CString& folder, std::string& name) {
-    const CString path = folder + name;
-    if (CString(name).FindOneOf(GetIllegalNameCharacters()) < 0 || CSafeFile().Open(path)) return;
-    if (GetLastError() != ERROR_INVALID_NAME) return;
+    if (name.find_first_of(kDoubtfulCharacters) == name.npos) return;
+    const std::string refused = GetRefusedCharacters(folder);
     std::ranges::replace_if(
-        name, [](char letter) { return GetIllegalNameCharacters().Find(letter) >= 0; }, '_');
+        name, [&](char letter) { return refused.find(letter) != refused.npos; }, '_');
 }
 
 // 0 for a name that does not count. Digits that make too large a number are a date rather than a count.
@@ -67,6 +67,12 @@ std::vector<std::string> ListEntries(const CString& folder) {
 }
 
 }  // namespace
+
+std::string GetRefusedCharacters(const CString& folder) {
+    const bool refuses =
+        !CSafeFile().Open(folder + kDoubtfulCharacters) && GetLastError() == ERROR_INVALID_NAME;
+    return refuses ? kDoubtfulCharacters : "";
+}
 
 CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
                           std::span<const std::string> listedNames) {

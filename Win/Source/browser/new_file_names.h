@@ -7,6 +7,11 @@
 #include <string>
 
 #include "engine/foundation/streams/file_spec.h"
+#include "platform/base/string.h"
+
+// What the names in a folder can't have: volumes of other systems refuse some characters. The path ends with
+// a separator.
+std::string GetRefusedCharacters(const CString& folder);
 
 // The next free raw capture file in the folder. `listedNames` are the file names that the browser shows.
 CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,

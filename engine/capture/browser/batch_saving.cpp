@@ -1,5 +1,6 @@
 // Saving the browser's images: each becomes a job for the background, or a layer of one.
 
+#include <algorithm>
 #include <set>
 
 #include "engine/capture/browser/crop_fractions.h"
@@ -113,7 +114,15 @@ CFileSpec CThumbnailHandler::MakeSaveFileSpec(const CFileSpec& source) const {
                          : m_SaveOptions.m_bSaveJpeg      ? ".jpg"
                          : mode == BatchSaveMode::Preview ? "_prv.tif"
                                                           : ".tif";
-    target.AppendToName((previewed ? previewed->GetBaseName() : source.GetDisplayName(false)) + ending);
+    if (previewed) {
+        target.AppendToName(previewed->GetBaseName() + ending);
+        return target;
+    }
+    std::string name = source.GetDisplayName(false);
+    const std::string& refused = m_SaveOptions.m_refusedCharacters;
+    std::ranges::replace_if(
+        name, [&](char letter) { return refused.find(letter) != refused.npos; }, '_');
+    target.AppendToName(name + ending);
     return target;
 }
 

@@ -9,6 +9,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/dialogs/batch_save_dialogs.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
@@ -74,6 +75,7 @@ void CThumbnailHandlerPC::SaveSelected() try {
         return;
     // An empty folder stands for one whose path is too long.
     if (options.m_SaveFolder.GetPath().empty()) return ReportUnsavedImages();
+    GetSaveOptions().m_refusedCharacters = GetRefusedCharacters(options.m_SaveFolder.GetPath());
     // The file dialog has asked about the layered file.
     if (!isLayers) CheckSaveTargets(files);
     bool saved = false;

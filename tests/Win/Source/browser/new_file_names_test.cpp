@@ -1,7 +1,7 @@
 #include "Win/Source/browser/new_file_names.h"
 
 #include <fcntl.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -73,6 +73,8 @@ TEST_F(NewFileNames, LeaveOutWhatAVolumeRefuses) {
         "Hall 12_30 005.qvx");
     EXPECT_EQ(MakeNextJobFolder(MakeFileSpec(stick), "Roll 4:5").GetFullPath(),
               (stick + "Roll 4_5 001\\").String());
+    EXPECT_THAT(GetRefusedCharacters(stick), testing::HasSubstr(":"));
+    EXPECT_EQ(GetRefusedCharacters(m_folder.Program("")), "");
     // A typed name is refused before the work, not when the picture is whole.
     EXPECT_FALSE(CSafeFile().Open(stick + "Hall 12:30.tif"));
 }

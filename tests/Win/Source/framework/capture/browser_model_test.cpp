@@ -298,6 +298,14 @@ TEST_F(BrowserModelTest, SavesEachFileOnceWithItsShareOfTheShownCrop) {
     EXPECT_EQ(getWidth("Image 2.tif"), 60);
 }
 
+TEST_F(BrowserModelTest, SavesUnderANameThatTheDiskTakes) {
+    const CFileSpec capture = File("Hall 12:30?.qvx");
+    browser.GetSaveOptions().m_SaveFolder = File("");
+    EXPECT_EQ(browser.MakeSaveFileSpec(capture).GetName(), "Hall 12:30?.tif");
+    browser.GetSaveOptions().m_refusedCharacters = ":?";
+    EXPECT_EQ(browser.MakeSaveFileSpec(capture).GetName(), "Hall 12_30_.tif");
+}
+
 TEST_F(BrowserModelTest, ExportsADngTurnedAsItsCaptureIs) {
     TestCapture().Write(File("a.qvx"));
     ReadFolder();
