@@ -145,15 +145,18 @@ private:
         for (const auto& [node, path] : m_pictures)
             if (path.extension() == ".qvx") captures.emplace(path, ReadWatchedFile(path));
         NotePicturesInUse();
-        for (const auto& [path, now] : captures) {
+        for (auto& [path, now] : captures) {
             const auto before = m_captures.find(path);
             if (before == m_captures.end() || m_excusedChecks + m_excusedChanges > 0 ||
                 m_inUse.contains(path))
                 continue;
+            const auto getTexts = [](const WatchedFile& file) {
+                return file.byline + " / " + file.caption + (file.isApproved ? " / approved" : "");
+            };
+            // A task may have written it meanwhile.
+            if (getTexts(now) != getTexts(before->second)) now = ReadWatchedFile(path);
             EXPECT_EQ(CompareLooks(now.look, before->second.look), "") << "Broken: settings of " << path;
-            EXPECT_TRUE(now.byline == before->second.byline && now.caption == before->second.caption &&
-                        now.isApproved == before->second.isApproved)
-                << "Broken: texts of " << path;
+            EXPECT_EQ(getTexts(now), getTexts(before->second)) << "Broken: texts of " << path;
         }
         m_captures = std::move(captures);
         m_inUse = ListPicturesInUse();

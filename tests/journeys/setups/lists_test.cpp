@@ -26,6 +26,7 @@ namespace {
 
 using testing::Contains;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 
@@ -436,6 +437,14 @@ TEST_F(BatchJourney, TasksShowTheirResultsAndABatchAfterAStoredImageScansTheFilm
             return Column(user, tasks, 3).back() == "Cancelled" || Column(user, tasks, 3).back() == "Done";
         });
         EXPECT_EQ(FileOrFolderExists(InHome("cut.tif")), Column(user, tasks, 3).back() == "Done");
+        user.Do([&] {
+            const CFileSpec missing = MakeFileSpec(InHome("missing.qvx"));
+            Flow().QueueSaveTask(missing, MakeFileSpec(InHome("lost.tif")), nullptr, {});
+        });
+        user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
+        // A failure stays until it alone is left.
+        Push(user, tasks, "Clear Finished");
+        EXPECT_THAT(Column(user, tasks, 0), ElementsAre(HasSubstr("lost")));
         Push(user, tasks, "Clear Finished");
         EXPECT_THAT(Column(user, tasks, 0), IsEmpty());
         user.Do([&] { tasks.SendMessage(WM_CLOSE); });

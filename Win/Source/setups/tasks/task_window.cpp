@@ -57,6 +57,12 @@ CString DescribeState(const CTask& task) {
                           : text;
 }
 
+// What the user has to read: a failure, or a remark about a job that has succeeded.
+bool HasNews(const CTask& task) {
+    return task.GetState() == kTaskSucceeded ? !task.GetNote().empty()
+                                             : DescribeState(task) != kTaskCancelledText;
+}
+
 CString DescribeTime(const CDateTime& time) {
     return FormatText("%02i:%02i:%02i", {time.GetHour(), time.GetMinute(), time.GetSecond()});
 }
@@ -151,8 +157,13 @@ void CTaskWindow::OnCancelAll() {
     RefreshTaskList();
 }
 
+// Among hundreds of rows a failure is easily missed, so it stays until nothing else is left to clear.
 void CTaskWindow::OnClearFinished() {
-    for (const std::uint32_t id : GetListedIds(true))
-        (void)GetFlow()->GetTaskManager().DeleteTask(id);
+    CTaskManager& tasks = GetFlow()->GetTaskManager();
+    const std::vector<std::uint32_t> ended = GetListedIds(true);
+    std::vector<std::uint32_t> cleared = ended;
+    std::erase_if(cleared, [&](std::uint32_t id) { return HasNews(*tasks.FindTask(id)); });
+    for (const std::uint32_t id : cleared.empty() ? ended : cleared)
+        (void)tasks.DeleteTask(id);
     RefreshTaskList();
 }
