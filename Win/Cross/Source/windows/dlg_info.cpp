@@ -56,9 +56,6 @@ void CDlgInfo::Show(bool showStopButton, bool showProgress) {
 
 void CDlgInfo::Hide() {
     Release();
-    // The user goes on typing where they were: in the main window, letters are commands.
-    CWnd* former = FromHandlePermanent(std::exchange(m_formerFocus, nullptr));
-    if (former && former->IsWindowVisible() && GetActiveWindow() == this) former->SetFocus();
     ShowWindow(SW_HIDE);
 }
 
@@ -95,6 +92,8 @@ void CDlgInfo::DoDataExchange(CDataExchange* exchange) {
 bool CDlgInfo::OnInitDialog() {
     m_stopButton.SubclassDlgItem(IDCANCEL, this);
     m_stopButton.SetThemeHelper(&m_themeHelper);
+    // Nor may the Tab of somebody who is typing lead there. Escape stops.
+    m_stopButton.ModifyStyle(WS_TABSTOP, 0);
     CDialog::OnInitDialog();
     m_progressBar.ShowWindow(SW_SHOW);
     m_percentage.SetWindowText("");
@@ -122,5 +121,8 @@ void CDlgInfo::Release() {
     if (IsAppQuitting()) return;
     // Another operation may have disabled them too.
     if (std::exchange(m_holdsMainWindows, false)) EnableApplicationWindows(true);
+    // The user goes on typing where they were: in the main window, letters are commands.
+    CWnd* former = FromHandlePermanent(std::exchange(m_formerFocus, nullptr));
+    if (former && former->IsWindowVisible() && GetActiveWindow() == this) former->SetFocus();
     EnableWindow(false);
 }

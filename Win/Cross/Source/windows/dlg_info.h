@@ -40,7 +40,8 @@ protected:
     void OnCancel() override;
     void OnDestroy() override;
 
-    // Gives the main windows back and takes the input from this one, unless the application quits.
+    // Gives the main windows and the keyboard back and takes the input from this one, unless the application
+    // quits.
     void Release();
 
     CStatic m_detail;

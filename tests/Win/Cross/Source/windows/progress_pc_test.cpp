@@ -86,7 +86,7 @@ TEST_F(ProgressPCTest, EscapeStopsToo) {
 
 TEST_F(ProgressPCTest, WhatIsTypedOnWhenItOpensStopsNothing) {
     m_progress.Start(10, "R");
-    for (const int key : {VK_SPACE, VK_RETURN}) {
+    for (const int key : {VK_SPACE, VK_RETURN, VK_TAB, VK_SPACE}) {
         CWnd::GetFocus()->PostMessage(WM_KEYDOWN, key);
         CWnd::GetFocus()->PostMessage(WM_KEYUP, key);
         EXPECT_FALSE(m_progress.CheckCancel()) << key;
@@ -105,6 +105,11 @@ TEST_F(ProgressPCTest, TheUserGoesOnWhereTheyWere) {
     EXPECT_NE(CWnd::GetFocus(), &caption);
     m_progress.Start(20, "W");
     m_progress.End();
+    EXPECT_EQ(CWnd::GetFocus(), &caption);
+
+    m_progress.Start(10, "R");
+    m_progress.PostMessage(WM_KEYDOWN, VK_ESCAPE);
+    EXPECT_TRUE(m_progress.CheckCancel());
     EXPECT_EQ(CWnd::GetFocus(), &caption);
 }
 
