@@ -523,6 +523,8 @@ private:
     std::optional<std::int32_t> m_scannerOfControls;
     ScanKind m_nLastScanKind = ScanKind::kNone;
     std::int32_t m_nLastCaptureError = 0;
+    // Another back is connected than when the crop was drawn.
+    bool m_hasFormerBacksCrop = false;
     // The frame of the last good preview.
     FrameId m_nScannedFrameId{-1};
     std::uint8_t m_nScannedLight = 0;

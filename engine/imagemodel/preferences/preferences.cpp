@@ -368,12 +368,12 @@ void CPreferences::SetFlashDelay(std::int32_t cameraType, std::int16_t delay) {
     if (entry >= 0) m_values.flashDelays[entry] = delay;
 }
 
-void CPreferences::UseSettingsOfBack(std::uint32_t back) {
+bool CPreferences::UseSettingsOfBack(std::uint32_t back) {
     CBackWhiteBalance& current = m_values.whiteBalance;
-    if (back == 0 || back == current.back) return;
+    if (back == 0 || back == current.back) return false;
     // An older version's doesn't tell whose it is, and goes to the first back.
-    if (current.back != 0) {
-        m_imageDescription->SetCrop(0, 0, 0, 0);
+    const bool isAnother = current.back != 0;
+    if (isAnother) {
         std::vector<CBackWhiteBalance>& others = m_values.otherWhiteBalances;
         others.push_back(std::exchange(current, {}));
         const auto own = std::ranges::find(others, back, &CBackWhiteBalance::back);
@@ -383,6 +383,7 @@ void CPreferences::UseSettingsOfBack(std::uint32_t back) {
         }
     }
     current.back = back;
+    return isAnother;
 }
 
 void CPreferences::GetNeutralGains(float& red, float& green, float& blue) const {

@@ -103,9 +103,8 @@ public:
     void SetFlashDelay(std::int32_t cameraType, std::int16_t delay);
     std::int16_t GetCurrentFlashDelay() const { return GetFlashDelay(m_values.cameraType); }
     // Neutral gains and colour temperature belong to one camera back. This makes another back's current, by
-    // its serial number; 0 changes nothing. A new back has none. The crop lay on a picture of the former
-    // back.
-    void UseSettingsOfBack(std::uint32_t back);
+    // its serial number; 0 changes nothing. A new back has none. True when there was another one before.
+    bool UseSettingsOfBack(std::uint32_t back);
     void GetNeutralGains(float& red, float& green, float& blue) const;
     void SetNeutralGains(float red, float green, float blue) {
         m_values.whiteBalance.gains = {red, green, blue};

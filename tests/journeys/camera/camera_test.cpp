@@ -242,6 +242,25 @@ TEST_F(CameraJourney, ACropIsKeptForTheNextStartButNotForAnotherBack) {
     Run([&](User& user) { EXPECT_FALSE(hasCrop(user)); });
 }
 
+TEST_F(CameraJourney, AShownPictureKeepsItsCropWhenAnotherBackTakesTheCable) {
+    Connect([this](SimulatedDevices& devices) { m_back = &devices.Attach<CSimulatedEditionBack>(); });
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        CropToChart(user, PlaceOnSensor);
+        const double width = GetImageDescription()->GetCropWidth();
+        user.Do([&] { m_back->BecomeAnother(4711); });
+        user.WaitUntil([] { return !Form().IsCameraInUse(); });
+        WaitForBack(user);
+        EXPECT_EQ(GetImageDescription()->GetCropWidth(), width);
+        Press(user, kCaptureButton);
+        EXPECT_FALSE(View().HasCrop());
+        CropToChart(user, PlaceOnSensor);
+        Press(user, kCaptureButton);
+        EXPECT_TRUE(View().HasCrop());
+    });
+}
+
 TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors) {
     Run([&](User& user) {
         const auto shape = [] {

@@ -186,7 +186,8 @@ void CPreviewWindow::BeginNewImage() {
         m_pThumbnailHandler->InvalidateIcon(shown);
     }
     SetImageTitle("");
-    if (camera ? hasForeignSettings : !HasState(kStateKeepCrop)) ClearCrop();
+    const bool hasForeignCrop = std::exchange(m_hasFormerBacksCrop, false) || hasForeignSettings;
+    if (camera ? hasForeignCrop : !HasState(kStateKeepCrop)) ClearCrop();
     SetCaptureMode(camera);
     if (hasForeignSettings)
         SwitchSetupList(true, camera);

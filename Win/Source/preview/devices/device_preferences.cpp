@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
@@ -40,7 +41,11 @@ void CPreviewWindow::InitializeCamera() {
         camera.SetCameraBodyCode(preferences.GetCameraType());
     GiveTimings(camera, preferences);
 
-    preferences.UseSettingsOfBack(camera.GetProtocol()->GetSerialNumber());
+    if (preferences.UseSettingsOfBack(camera.GetProtocol()->GetSerialNumber())) {
+        // A shown picture keeps its own.
+        m_hasFormerBacksCrop = m_pPreview && m_pPreview->HasImage();
+        if (!m_hasFormerBacksCrop) GetImageDescription()->SetCrop(0, 0, 0, 0);
+    }
     camera.SetColorTemperature(preferences.GetColorTemperature());
     camera.SetLiveAperture(preferences.GetLiveVideoAperture());
     NeutralGains gains{};
