@@ -82,9 +82,12 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
             }
         }
         const ScanStatus status = ScanPosition();
-        if (status == ScanStatus::kOK) continue;
+        if (status == ScanStatus::kOK) {
+            emptyPlaces = 0;
+            continue;
+        }
         if (status == ScanStatus::kNoFrameFound && listsErrors) {
-            // The second empty place is taken as the end of the slides.
+            // The second empty place in a row is taken as the end of the slides.
             if (++emptyPlaces == 2) break;
             continue;
         }

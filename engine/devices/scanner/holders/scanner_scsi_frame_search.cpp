@@ -57,11 +57,11 @@ bool IsCutOff(const FoundFrame& frame, double length) {
     return frame.bottom > length - 2 * lineDistance && frame.top > 2 * kStripOverlap;
 }
 
-// The feeder's slide may be too dark for its edges to be found. The whole frame is scanned then.
+// A mounted slide may be too dark for its edges to be found. The whole frame is scanned then.
 void ReplaceDoubtfulSlide(std::vector<FoundFrame>& frames, const FramePosition& position,
                           const FrameLimits& limits) {
     if (frames.size() > 1) return;
-    FoundFrame levels{.lowLevels = {15500, 15500, 15500}, .highLevels = {}};
+    FoundFrame levels;
     if (!frames.empty()) {
         levels = frames.front();
         const auto [shorter, longer] = std::minmax({levels.right - levels.left, levels.bottom - levels.top});
@@ -164,6 +164,7 @@ public:
     // The frames at one position of the holder, which must not lie before those asked for earlier.
     std::vector<FoundFrame> FindFrames(const FramePosition& position, double start, double length,
                                        const Rules& rules) {
+        m_endsInFilm = false;
         const std::int32_t firstLine = ToLines(start);
         const std::int32_t endLine = std::min(firstLine + ToLines(length), m_endLine);
         while (m_nextLine < firstLine && ReadLine()) {
@@ -408,13 +409,18 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
                                       .findsEdges = detectsEdges,
                                       .longestGap = longestGap,
                                       .leastFilmLines = 26};
-        for (const FoundFrame& frame :
-             sweep.FindFrames(position, startOf(position), lengthOf(position), rules)) {
+        std::vector<FoundFrame> found =
+            sweep.FindFrames(position, startOf(position), lengthOf(position), rules);
+        // A picture by night shows nothing to the detector. An empty place would be open light.
+        if (found.empty() && sweep.EndsInFilm() && !m_link.IsStopped())
+            found = {MakeNominalFrame(position, search.limits)};
+        for (const FoundFrame& frame : found) {
             Append(frames, detectsEdges ? frame : MakeNominalFrame(position, search.limits, frame));
         }
     }
     StopScanMotion();
-    if (GetHolderType() == kHolderStripFeeder && detectsEdges && !m_link.IsStopped()) {
+    const bool isMounted = GetHolderType() == kHolderStripFeeder || search.frameId == kFrameSlide;
+    if (isMounted && detectsEdges && !m_link.IsStopped()) {
         ReplaceDoubtfulSlide(frames, positions.front(), search.limits);
     }
 }

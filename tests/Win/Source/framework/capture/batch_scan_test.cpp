@@ -1,5 +1,7 @@
 // Holders and feeders, with the real driver and a simulated scanner.
 
+#include <cmath>
+
 #include "Win/Cross/Source/devices/scanner_scsi_pc.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "simulators/scanner/simulated_scanner.h"
@@ -114,6 +116,47 @@ TEST_F(BatchScanTest, AFrameThatWasNotSearchedForIsFocusedByItsScan) {
     EXPECT_EQ(browser.GetImageCount(), 1);
     EXPECT_NEAR(device->GetFocusError(), 0, 150);
     EXPECT_THAT(messages, IsEmpty());
+}
+
+// The moon over the sea, or a town's lights in a row.
+class NightScene : public CScene {
+public:
+    explicit NightScene(float width) : m_width(width) {}
+
+private:
+    float GetWidth() const override { return 1.5f; }
+    void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const override {
+        for (ScenePoint at = first; SceneColour & pixel : pixels) {
+            const bool isLight = std::abs(at.x - 0.8f) < m_width / 2 && std::abs(at.y - 0.4f) < 0.05f;
+            pixel = isLight ? SceneColour{0.9f, 0.9f, 0.8f} : SceneColour{};
+            at = {at.x + step.x, at.y + step.y};
+        }
+    }
+
+    float m_width;
+};
+
+TEST_F(BatchScanTest, PicturesTakenByNightAreScannedWholeAndAreNotBlack) {
+    for (const Holder feeder : {Holder::BatchFeeder, Holder::SlideFeeder}) {
+        for (const std::int32_t cropOption : {0, 1, 2}) {
+            SCOPED_TRACE(testing::Message() << int(feeder) << ", crop " << cropOption);
+            Connect({.holder = feeder,
+                     .scenes = {std::make_shared<NightScene>(0.1f), std::make_shared<NightScene>(1.3f)}});
+            preferences.SetCropOption(cropOption);
+            preferences.SetFeederFromPosition(1);
+            preferences.SetFeederToPosition(6);
+            const std::int32_t before = browser.GetImageCount();
+            EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+            ASSERT_EQ(browser.GetImageCount() - before, 6);
+            for (std::int32_t index = before; index < before + 6; ++index) {
+                CRawImageFile& file = *browser.GetImage(index);
+                // The whole gate.
+                EXPECT_GT(std::min(file.GetWidth(), file.GetHeight()), 300);
+                EXPECT_GT(file.GetCurrentSetting()->GetCorrection()->GetHighlight(0), 5000);
+            }
+        }
+    }
+    EXPECT_EQ(errors, "");
 }
 
 TEST_F(BatchScanTest, AFailingPositionIsListedAndTheBatchGoesOn) {
