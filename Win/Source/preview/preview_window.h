@@ -204,8 +204,9 @@ public:
     // Shows the first file. The browser lists the other captures, and the user is told what cannot be seen.
     void OpenFiles(const std::vector<CString>& paths);
     void OpenTiff(const CFileSpec& file);
-    // Shows the opened TIFF file anew, without corrections, when it has been written since: the picture on
-    // the screen is no longer in it. True when that was so.
+    // By another program, or by a save. The picture on the screen is no longer in it.
+    bool IsOpenedTiffWritten() const;
+    // Shows it anew then, without corrections. True when that was so.
     bool FollowOpenedTiff();
     // Setups ask for the device's profile, which says nothing about the colours of an opened file.
     void KeepProfileOfOpenedTiff();

@@ -171,6 +171,29 @@ TEST_F(OpenedFiles, CorrectionsThatWereSavedIntoTheFileAreNotAppliedAgain) {
     });
 }
 
+TEST_F(OpenedFiles, AreNotSavedWithCorrectionsOfTheirFormerVersion) {
+    Make("slide.tif", "");
+    Run([&](User& user) {
+        Open(user, "slide.tif");
+        Press(user, kRotateClockwise);
+        {
+            // The other program hasn't closed it yet.
+            std::ofstream writing(HostInHome("slide.tif"), std::ios::in | std::ios::out);
+            writing.put('I').flush();
+            user.ExpectFileDialog({InHome("turned.tif")});
+            user.ExpectBox("Another program has just written", IDOK);
+            Press(user, kSaveButton);
+        }
+        EXPECT_FALSE(FileOrFolderExists(InHome("turned.tif")));
+        user.WaitUntil([] { return GetImageDescription()->GetRotation() == 0; });
+        WaitForPicture(user);
+        user.Choose("Edit > Undo");
+        WaitForPicture(user);
+        SaveAs(user, "turned.tif");
+        EXPECT_EQ(GetPixels("turned.tif"), GetPixels("slide.tif", "-rotate 90"));
+    });
+}
+
 TEST_F(OpenedFiles, AreNotLeftWithUnsavedChangesWithoutAQuestion) {
     const std::string question = "lost unless you save";
     Make("slide.tif", "");

@@ -139,14 +139,16 @@ void CPreviewWindow::SetSavedTiffSetting(std::unique_ptr<CImageSetting> setting)
     m_safeTiffSettings.push_back(std::move(setting));
 }
 
-bool CPreviewWindow::FollowOpenedTiff() {
-    if (!IsOpenedTiffShown()) return false;
-    const CFileSpec file = GetOpenedTiff();
+bool CPreviewWindow::IsOpenedTiffWritten() const {
     FileInformation now;
-    if (!GetFileInformation(file.GetFullPath(), now) || IsSameFile(now, m_openedTiff) ||
-        !IsFileComplete(file.GetFullPath())) {
-        return false;
-    }
+    return IsOpenedTiffShown() && GetFileInformation(GetOpenedTiff().GetFullPath(), now) &&
+           !IsSameFile(now, m_openedTiff);
+}
+
+bool CPreviewWindow::FollowOpenedTiff() {
+    if (!IsOpenedTiffWritten()) return false;
+    const CFileSpec file = GetOpenedTiff();
+    if (!IsFileComplete(file.GetFullPath())) return false;
     // Some programs write a file in several steps.
     std::unique_ptr<CImageSetting> changes =
         DescribeTiffLoss().IsEmpty() ? std::move(m_replacedTiffChanges) : GetImageData()->MakeImageSetting();

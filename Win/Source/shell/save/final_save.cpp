@@ -233,6 +233,9 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
 }
 
 SaveResult CFinalSave::WriteTiff(const CString& path, const CString& title) {
+    // While the user chose a name, perhaps: the corrections are those of the former picture.
+    if (!m_isBatch && m_app.GetPreviewWindow()->IsOpenedTiffWritten())
+        return ReportFailure("Another program has just written this picture. It was not saved.");
     const std::unique_ptr<CNewFile> file = gStreamFactory->MakeNewFile(MakeFileSpec(path));
     try {
         const ScanStatus status = WriteImage(*file, title);
