@@ -185,6 +185,8 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
 }
 
 void CBatchRun::Scan(CBatchEntry& entry) try {
+    // Knows the holder again: the magazine may have taken the place of a strip.
+    (void)GetDeviceScanner()->EnsureConnected();
     if (!entry.HasFrame()) return entry.SetFailed(GetLocalizedString("The scanner has no such frame", 62009));
     if (!GetDeviceScanner()->IsCropInFrame(entry.GetDescription()))
         return entry.SetFailed(GetLocalizedString("The crop lies outside the frame", 62217));

@@ -95,6 +95,8 @@ public:
     CCamera* GetCurrentCamera() const;
     bool IsCameraMode() const;
     bool IsCurrentDeviceHardware(bool rejectVirtual) const;
+    // What the user does to a picture is for the next ones of its own back only.
+    bool IsBackOfImageConnected() const;
     // Replaces the device manager, searches again and brings the form into line with the result.
     void ReInititializeDeviceManager(bool keepCurrent);
     void ShowDeviceList();
@@ -524,8 +526,8 @@ private:
     std::optional<std::int32_t> m_scannerOfControls;
     ScanKind m_nLastScanKind = ScanKind::kNone;
     std::int32_t m_nLastCaptureError = 0;
-    // Another back is connected than when the crop was drawn.
-    bool m_hasFormerBacksCrop = false;
+    // The serial number of the back that was there when the last picture was begun.
+    std::uint32_t m_backOfImage = 0;
     // The frame of the last good preview.
     FrameId m_nScannedFrameId{-1};
     std::uint8_t m_nScannedLight = 0;

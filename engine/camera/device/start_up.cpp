@@ -9,6 +9,13 @@
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/application/application_services.h"
 
+namespace {
+
+// Of the back's clock.
+constexpr std::int32_t kToleratedSeconds = 300;
+
+}  // namespace
+
 void CCamera::InitializeBack(const CPlanesLease& planes, CProgress* progress) {
     if (HasFlag(kIdentitySetUp) || m_bBusy || !m_pProtocol->IsConnected()) return;
     const BusyScope busy(*this);
@@ -16,6 +23,8 @@ void CCamera::InitializeBack(const CPlanesLease& planes, CProgress* progress) {
 
     m_nLastImageId = -1;
     if (GetBackType() == BackType::kBank) {
+        // Another back may have come to the cable.
+        (void)SyncBackClock(kToleratedSeconds);
         StartBankBack(progress);
     } else if (GetBackType() == BackType::kEdition) {
         m_nCalibratedSerial = GetBackSerial();
@@ -39,9 +48,8 @@ void CCamera::RunFirstPhase(CProgress* progress) {
     if (GetBackType() == BackType::kEdition) {
         FollowBackSensor();
     } else {
-        constexpr std::int32_t toleratedSeconds = 300;
         ApplyBackValuesFix();
-        (void)SyncBackClock(toleratedSeconds);
+        (void)SyncBackClock(kToleratedSeconds);
     }
     if (!HasFlag(kPlatformNotified)) {
         SetFlag(kPlatformNotified);

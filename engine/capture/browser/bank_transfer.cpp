@@ -144,7 +144,7 @@ private:
     ExportResult WriteFile(CBackImageExporter& exporter, const BankImage& image, const CFileSpec& target) {
         const CUnfinishedFile unfinished(target);
         CRawImageFile file(target);
-        m_flow.StampIPTC(file);
+        m_flow.StampIPTC(file, image.record->GetDateTime());
         file.InsertSetting(MakeFirstSetting(image));
         const ExportResult result =
             image.isFile ? exporter.ConvertRawFile(image.spec, *image.record, file, &m_progress)

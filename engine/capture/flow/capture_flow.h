@@ -273,7 +273,7 @@ public:
     // The same for the browser's work list.
     void RemoveQueuedFiles();
 
-    void StampIPTC(CRawImageFile& file);
+    void StampIPTC(CRawImageFile& file, const CDateTime& created);
     void ReadIPTCFromCurrentImage();
     void WriteIPTCTo(CImageFileDirectory& target);
     // Clears a stored crop that does not fit the image; true when it fits or there is none.

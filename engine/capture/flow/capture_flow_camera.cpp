@@ -231,7 +231,7 @@ void CCaptureFlow::CompleteCaptureFile(CRawImageFile& file) {
     try {
         // The crop of the picture before it may not fit when the camera has been turned.
         if (!ValidateCrop(file)) m_imageData.GetDescription()->SetCrop(0, 0, 0, 0);
-        StampIPTC(file);
+        StampIPTC(file, GetCurrentDateTime());
         if (WritePreviews(file)) return;
     } catch (const std::exception& failure) {
         DebugLog(kDebugLogAlways, "The previews of a capture were not written: %s", failure.what());

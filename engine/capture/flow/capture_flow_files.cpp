@@ -255,19 +255,18 @@ void CCaptureFlow::RemoveQueuedFiles() {
 
 // --- Texts ---
 
-void CCaptureFlow::StampIPTC(CRawImageFile& file) {
+void CCaptureFlow::StampIPTC(CRawImageFile& file, const CDateTime& created) {
     const auto set = [&file](std::uint8_t dataSet, const std::string& text) {
         file.SetIPTCTag(CTagIPTC::kApplicationRecord, dataSet, text);
     };
-    const CDateTime now = GetCurrentDateTime();
     set(CTagIPTC::kRecordVersion, std::string{0, 2});
     set(CTagIPTC::kRightsNotice, m_preferences.GetCopyright());
     set(CTagIPTC::kByline, m_preferences.GetByline());
     set(CTagIPTC::kCaption, file.GetBaseName());
-    set(kDateCreated, Format("%04i%02i%02i", now.GetYear(), now.GetMonth(), now.GetDay()));
+    set(kDateCreated, Format("%04i%02i%02i", created.GetYear(), created.GetMonth(), created.GetDay()));
     if (const std::optional<std::int32_t> offset = GetTimeZoneOffset()) {
         const std::int32_t minutes = std::abs(*offset) / 60;
-        set(kTimeCreated, Format("%02i%02i%02i%s%02i%02i", now.GetHour(), now.GetMinute(), now.GetSecond(),
+        set(kTimeCreated, Format("%02i%02i%02i%s%02i%02i", created.GetHour(), created.GetMinute(), created.GetSecond(),
                                  *offset < 0 ? "-" : "+", minutes / 60, minutes % 60));
     }
     m_IPTC = file.GetIPTCHandler();

@@ -105,7 +105,7 @@ std::unique_ptr<CLineHandler> CCaptureFlow::FrameScan::BuildChain(CStream& pixel
 
 bool CCaptureFlow::FrameScan::CompleteFile() {
     const auto [width, height] = CLineHandlerThumbnail::GetThumbnailSize(kThumbnailSide, m_width, m_height);
-    m_flow.StampIPTC(m_file);
+    m_flow.StampIPTC(m_file, m_flow.GetCurrentDateTime());
     return WritePreviewPair(m_file, m_correctedPreview, m_preview, m_previewWidth, m_previewHeight) &&
            m_file.WriteThumbnail(width, height, m_thumbnail) == RawFileStatus::kOK &&
            m_file.SaveChanges() == RawFileStatus::kOK;

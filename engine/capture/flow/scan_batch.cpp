@@ -100,17 +100,12 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
             gMessageFactory->ShowText(text.c_str());
         }
         if (status == ScanStatus::kUnknownHolder) listFrom(position + 1);
-        if (status == ScanStatus::kCancelled && HasScannerFailed()) listFrom(position);
+        if (status == ScanStatus::kCancelled && !m_imageData.GetProgress()->CheckCancel()) listFrom(position);
         if (status == ScanStatus::kCancelled || status == ScanStatus::kUnknownHolder) break;
     }
     if (m_feeder != kHolderNone) m_scanner->PutSlideBack();
     if (m_imageData.GetProgress()->IsActive()) m_imageData.GetProgress()->End();
     return result;
-}
-
-// Otherwise a cancelled scan was the user's wish.
-bool CCaptureFlow::ScanBatch::HasScannerFailed() const {
-    return m_scanner && (m_scanner->IsSlideStuck() || !m_scanner->EnsureConnected());
 }
 
 ScanStatus CCaptureFlow::ScanBatch::ScanPosition() {

@@ -24,7 +24,6 @@ private:
 
     InsertedHolder FindFeeder() const;
     Positions ChoosePositions();
-    bool HasScannerFailed() const;
     ScanStatus ScanPosition();
     ScanStatus ScanHolder();
     ScanStatus ScanStrip();

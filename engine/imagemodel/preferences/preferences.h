@@ -105,6 +105,7 @@ public:
     // Neutral gains and colour temperature belong to one camera back. This makes another back's current, by
     // its serial number; 0 changes nothing. A new back has none. True when there was another one before.
     bool UseSettingsOfBack(std::uint32_t back);
+    std::uint32_t GetBackOfSettings() const { return m_values.whiteBalance.back; }
     void GetNeutralGains(float& red, float& green, float& blue) const;
     void SetNeutralGains(float red, float green, float blue) {
         m_values.whiteBalance.gains = {red, green, blue};

@@ -242,19 +242,30 @@ TEST_F(CameraJourney, ACropIsKeptForTheNextStartButNotForAnotherBack) {
     Run([&](User& user) { EXPECT_FALSE(hasCrop(user)); });
 }
 
-TEST_F(CameraJourney, AShownPictureKeepsItsCropWhenAnotherBackTakesTheCable) {
+TEST_F(CameraJourney, AShownPictureKeepsItsCropAndWhiteBalanceWhenAnotherBackTakesTheCable) {
     Connect([this](SimulatedDevices& devices) { m_back = &devices.Attach<CSimulatedEditionBack>(); });
     Run([&](User& user) {
         WaitForBack(user);
         Press(user, kCaptureButton);
         CropToChart(user, PlaceOnSensor);
         const double width = GetImageDescription()->GetCropWidth();
+        Press(user, kNeutralPicker);
+        user.Click(View(), ToView(PlaceOnSensor(GetChartPatch(0).centre)));
+        WaitForPicture(user);
         user.Do([&] { m_back->BecomeAnother(4711); });
         user.WaitUntil([] { return !Form().IsCameraInUse(); });
         WaitForBack(user);
         EXPECT_EQ(GetImageDescription()->GetCropWidth(), width);
+        // It is the picture's, and not for the captures of the other back.
+        user.Choose("Edit > Undo");
+        WaitForPicture(user);
+        EXPECT_LE(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 10);
+        user.Choose("Edit > Redo");
+        WaitForPicture(user);
+        EXPECT_GT(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 30);
         Press(user, kCaptureButton);
         EXPECT_FALSE(View().HasCrop());
+        EXPECT_LE(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 10);
         CropToChart(user, PlaceOnSensor);
         Press(user, kCaptureButton);
         EXPECT_TRUE(View().HasCrop());

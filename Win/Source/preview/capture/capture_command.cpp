@@ -186,7 +186,8 @@ void CPreviewWindow::BeginNewImage() {
         m_pThumbnailHandler->InvalidateIcon(shown);
     }
     SetImageTitle("");
-    const bool hasForeignCrop = std::exchange(m_hasFormerBacksCrop, false) || hasForeignSettings;
+    const bool hasForeignCrop = hasForeignSettings || !IsBackOfImageConnected();
+    m_backOfImage = GetApp()->GetPreferences()->GetBackOfSettings();
     if (camera ? hasForeignCrop : !HasState(kStateKeepCrop)) ClearCrop();
     SetCaptureMode(camera);
     if (hasForeignSettings)

@@ -41,10 +41,11 @@ void CPreviewWindow::InitializeCamera() {
         camera.SetCameraBodyCode(preferences.GetCameraType());
     GiveTimings(camera, preferences);
 
-    if (preferences.UseSettingsOfBack(camera.GetProtocol()->GetSerialNumber())) {
-        // A shown picture keeps its own.
-        m_hasFormerBacksCrop = m_pPreview && m_pPreview->HasImage();
-        if (!m_hasFormerBacksCrop) GetImageDescription()->SetCrop(0, 0, 0, 0);
+    const bool isAnother = preferences.UseSettingsOfBack(camera.GetProtocol()->GetSerialNumber());
+    // A shown picture keeps its crop, and its own back.
+    if (!m_pPreview || !m_pPreview->HasImage()) {
+        if (isAnother) GetImageDescription()->SetCrop(0, 0, 0, 0);
+        m_backOfImage = preferences.GetBackOfSettings();
     }
     camera.SetColorTemperature(preferences.GetColorTemperature());
     camera.SetLiveAperture(preferences.GetLiveVideoAperture());
@@ -74,6 +75,10 @@ void CPreviewWindow::SyncCameraBody() {
     CPreferences& preferences = *GetApp()->GetPreferences();
     const std::int32_t body = m_pCamera->GetCameraBody();
     if (preferences.GetCameraType() != kBodyNone && body != kBodyNone) preferences.SetCameraType(body);
+}
+
+bool CPreviewWindow::IsBackOfImageConnected() const {
+    return m_backOfImage == GetApp()->GetPreferences()->GetBackOfSettings();
 }
 
 void CPreviewWindow::RememberCurrentDevice() {

@@ -72,6 +72,10 @@ bool CCameraNeutralCommand::HasChangedGains() const {
     return m_state.formerGains != m_state.gains;
 }
 
+bool CCameraNeutralCommand::IsForNextCaptures(const CPreviewWindow& window) const {
+    return m_state.storeAsDefault && window.IsBackOfImageConnected();
+}
+
 bool CCameraNeutralCommand::DoIt() {
     CPreviewWindow* window = FindCameraWindow();
     if (!window || !IsValid()) return false;
@@ -92,7 +96,7 @@ bool CCameraNeutralCommand::DoIt() {
         window->SetCameraGain(m_state.x, m_state.y, m_state.gains, former, m_state.detectChart);
     if (result < NeutralizeResult::kOK) {
         former = m_state.gains;
-    } else if (m_state.storeAsDefault) {
+    } else if (IsForNextCaptures(*window)) {
         GetApp()->GetPreferences()->GetNeutralGains(former[0], former[1], former[2]);
         StoreAsDefault(camera, m_state.gains);
     }
@@ -107,11 +111,12 @@ bool CCameraNeutralCommand::UndoIt() {
     if (!window || !IsValid()) return false;
     CCamera& camera = *window->GetCamera();
     Trace("0.CCameraNeutralCommand::UndoIt");
-    if (m_state.detectChart) camera.SetColorTemperature(m_state.colorTemperature);
+    if (m_state.detectChart && window->IsBackOfImageConnected())
+        camera.SetColorTemperature(m_state.colorTemperature);
     NeutralGains gains = m_state.formerGains;
     NeutralGains replaced{};
     const NeutralizeResult result = window->SetCameraGain(-1, -1, gains, replaced, false);
     TellResult(camera, result, false);
-    if (m_state.storeAsDefault) StoreAsDefault(camera, m_state.formerGains);
+    if (IsForNextCaptures(*window)) StoreAsDefault(camera, m_state.formerGains);
     return true;
 }

@@ -3,6 +3,8 @@
 #include "Win/Source/preview/undo/undo_command.h"
 #include "engine/capture/flow/neutral_gains.h"
 
+class CPreviewWindow;
+
 struct NeutralizeState {
     // Negative while they are unknown.
     NeutralGains formerGains{-1, -1, -1};
@@ -42,6 +44,9 @@ public:
     void Reset() override;
 
 private:
+    // Another back may have been connected since the change.
+    bool IsForNextCaptures(const CPreviewWindow& window) const;
+
     NeutralizeState m_state;
     bool m_keepsGainsOnUndo = false;
 };

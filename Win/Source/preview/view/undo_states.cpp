@@ -118,7 +118,7 @@ void CPreview::Neutralize(const NeutralizeState& request, bool withGains) {
     const CCaptureFlow* flow = m_pPreviewWindow ? m_pPreviewWindow->GetCaptureFlow() : nullptr;
     if (!flow || !flow->IsCaptureShown() || m_bRestoringState) return;
     NeutralizeState state = request;
-    state.storeAsDefault = flow->IsImageJustTaken();
+    state.storeAsDefault = flow->IsImageJustTaken() && m_pPreviewWindow->IsBackOfImageConnected();
     state.detectChart = IsAltKeyDown();
     CCameraNeutralCommand change(nullptr, nullptr, -1);
     change.SetState(state);
