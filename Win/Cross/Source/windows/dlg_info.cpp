@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
+#include "platform/window/controls/notifications.h"
 #include "platform/window/dialogs/data_exchange.h"
 #include "platform/window/drawing/icons.h"
 
@@ -56,6 +57,7 @@ void CDlgInfo::Show(bool showStopButton, bool showProgress) {
 
 void CDlgInfo::Hide() {
     Release();
+    ReturnFocus();
     ShowWindow(SW_HIDE);
 }
 
@@ -108,6 +110,9 @@ void CDlgInfo::OnCancel() {
     GetDebugOptions()->loopFlags &= ~(kLoopPreview | kLoopFinalScan);
     m_stopRequested = true;
     Release();
+    // A live picture moves in the active window only, and after Stop it rests.
+    CWnd* former = FromHandlePermanent(m_formerFocus);
+    if (former && (former->SendMessage(WM_GETDLGCODE) & DLGC_HASSETSEL)) ReturnFocus();
     CDialog::OnCancel();
 }
 
@@ -117,12 +122,15 @@ void CDlgInfo::OnDestroy() {
     CDialog::OnDestroy();
 }
 
+// The user goes on typing where they were: in the main window, letters are commands.
+void CDlgInfo::ReturnFocus() {
+    CWnd* former = FromHandlePermanent(std::exchange(m_formerFocus, nullptr));
+    if (former && former->IsWindowVisible() && GetActiveWindow() == this) former->SetFocus();
+}
+
 void CDlgInfo::Release() {
     if (IsAppQuitting()) return;
     // Another operation may have disabled them too.
     if (std::exchange(m_holdsMainWindows, false)) EnableApplicationWindows(true);
-    // The user goes on typing where they were: in the main window, letters are commands.
-    CWnd* former = FromHandlePermanent(std::exchange(m_formerFocus, nullptr));
-    if (former && former->IsWindowVisible() && GetActiveWindow() == this) former->SetFocus();
     EnableWindow(false);
 }

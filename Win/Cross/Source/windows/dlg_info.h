@@ -40,8 +40,7 @@ protected:
     void OnCancel() override;
     void OnDestroy() override;
 
-    // Gives the main windows and the keyboard back and takes the input from this one, unless the application
-    // quits.
+    // Gives the main windows back and takes the input from this one, unless the application quits.
     void Release();
 
     CStatic m_detail;
@@ -53,6 +52,8 @@ protected:
     bool m_stopRequested = false;
 
 private:
+    void ReturnFocus();
+
     bool m_holdsMainWindows = false;
     HWND m_formerFocus = nullptr;
 };
