@@ -266,8 +266,8 @@ void CCaptureFlow::StampIPTC(CRawImageFile& file, const CDateTime& created) {
     set(kDateCreated, Format("%04i%02i%02i", created.GetYear(), created.GetMonth(), created.GetDay()));
     if (const std::optional<std::int32_t> offset = GetTimeZoneOffset()) {
         const std::int32_t minutes = std::abs(*offset) / 60;
-        set(kTimeCreated, Format("%02i%02i%02i%s%02i%02i", created.GetHour(), created.GetMinute(), created.GetSecond(),
-                                 *offset < 0 ? "-" : "+", minutes / 60, minutes % 60));
+        set(kTimeCreated, Format("%02i%02i%02i%s%02i%02i", created.GetHour(), created.GetMinute(),
+                                 created.GetSecond(), *offset < 0 ? "-" : "+", minutes / 60, minutes % 60));
     }
     m_IPTC = file.GetIPTCHandler();
 }
