@@ -8,6 +8,7 @@
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -24,13 +25,16 @@ public:
     bool SaveEach(std::span<const CFileSpec> files) {
         if (m_options.m_bExportJob && m_options.m_SaveMode == BatchSaveMode::Normal) MakeExportJob();
         bool allSaved = true;
-        // Names that differ only in extension would lead to one file.
-        std::set<CFileSpec> targets;
+        // Names that differ only in extension would lead to one file; on some disks, those that differ only
+        // in case too.
+        std::set<std::string> targets;
+        const auto isNew = [&](const std::string& name) {
+            return targets.insert(m_options.m_refusedCharacters.empty() ? name : FoldCase(name)).second;
+        };
         for (const CFileSpec& file : files) {
             CRawImageFile* image = m_model.FindImage(file);
             const CFileSpec target = m_model.MakeSaveFileSpec(file);
-            allSaved &=
-                image && !target.IsEqual(file) && targets.insert(target).second && Save(*image, target);
+            allSaved &= image && !target.IsEqual(file) && isNew(target.GetName()) && Save(*image, target);
         }
         return allSaved;
     }
@@ -60,8 +64,7 @@ private:
         const CFileSpec file = image.GetFileSpec();
         if (m_options.m_SaveMode == BatchSaveMode::Preview) {
             return m_flow.ExportPreviewImage(
-                file, m_options.m_SaveFolder,
-                m_options.m_bSaveJpeg ? std::optional(m_options.m_jpegOptions) : std::nullopt);
+                file, target, m_options.m_bSaveJpeg ? std::optional(m_options.m_jpegOptions) : std::nullopt);
         }
         if (m_options.m_SaveMode == BatchSaveMode::Dng) {
             auto context = std::make_unique<CTaskContextSaveFromQvx>(target, SaveOptions());
@@ -108,17 +111,12 @@ CFileSpec CThumbnailHandler::MakeSaveFileSpec(const CFileSpec& source) const {
     CFileSpec target = m_SaveOptions.m_SaveFolder;
     const BatchSaveMode mode = m_SaveOptions.m_SaveMode;
     if (mode == BatchSaveMode::Layers) return target;
-    // A preview has the name that CCaptureFlow::ExportPreviewImage gives it.
-    const CRawImageFile* previewed = mode == BatchSaveMode::Preview ? FindImage(source) : nullptr;
     const char* ending = mode == BatchSaveMode::Dng       ? ".dng"
                          : m_SaveOptions.m_bSaveJpeg      ? ".jpg"
                          : mode == BatchSaveMode::Preview ? "_prv.tif"
                                                           : ".tif";
-    if (previewed) {
-        target.AppendToName(previewed->GetBaseName() + ending);
-        return target;
-    }
-    std::string name = source.GetDisplayName(false);
+    const CRawImageFile* previewed = mode == BatchSaveMode::Preview ? FindImage(source) : nullptr;
+    std::string name = previewed ? previewed->GetBaseName() : source.GetDisplayName(false);
     const std::string& refused = m_SaveOptions.m_refusedCharacters;
     std::ranges::replace_if(
         name, [&](char letter) { return refused.find(letter) != refused.npos; }, '_');

@@ -13,7 +13,8 @@ enum class BatchSaveMode : std::int32_t { Normal, Preview, Layers, Dng };
 struct BrowserSaveOptions {
     // A folder with an empty name; for layers, the file.
     CFileSpec m_SaveFolder;
-    // Those of an image's name that the folder's disk doesn't take; its file has "_" for them.
+    // Those of an image's name that the folder's disk doesn't take; its file has "_" for them. Such a disk
+    // doesn't tell upper from lower case either.
     std::string m_refusedCharacters;
     BatchSaveMode m_SaveMode = BatchSaveMode::Normal;
     // Each image with its own setting and crop, rather than with those of the shown image.

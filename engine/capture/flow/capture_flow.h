@@ -286,9 +286,8 @@ public:
     static std::optional<NeutralGains> GetNeutralGains(CRawImageFile& file);
     std::optional<NeutralGains> GetCurrentNeutralGains() const;
     bool AddNeutralizationPreset(CRawImageFile& file);
-    // Saves the preview of a file of the browser into the folder, as "NAME_prv.tif", or with
-    // options as "NAME.jpg".
-    bool ExportPreviewImage(const CFileSpec& file, const CFileSpec& folder,
+    // Saves the preview of a file of the browser as a TIFF file, or with options as a JPEG file.
+    bool ExportPreviewImage(const CFileSpec& file, const CFileSpec& target,
                             const std::optional<JpegOptions>& asJpeg);
 
     // --- The settings of stored files (capture_flow_settings.cpp) ---
@@ -362,7 +361,7 @@ protected:
     virtual void StopPreviewRendering() = 0;
     // The setting may be null.
     virtual bool SavePreviewAsJpeg(CRawImageFile& file, const CImageSetting* setting, PreviewImage image,
-                                   const CFileSpec& folder, const JpegOptions& options) = 0;
+                                   const CFileSpec& target, const JpegOptions& options) = 0;
     virtual void OnTasksChanged() = 0;
 
     // For the constructor of a derived class. The save jobs need image data of their own.
@@ -471,7 +470,7 @@ private:
     static std::optional<PreviewImage> ReadStoredPreview(CRawImageFile& file);
     std::optional<PreviewImage> RenderPreviewImage(CRawImageFile& file, CImageCorrection& correction);
     bool SavePreviewAsTiff(CRawImageFile& file, const CImageSetting* setting, const PreviewImage& image,
-                           const CFileSpec& folder);
+                           CFileSpec target);
 
     CImageData& m_imageData;
     CPreferences& m_preferences;

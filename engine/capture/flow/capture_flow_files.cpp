@@ -374,7 +374,7 @@ std::optional<CCaptureFlow::PreviewImage> CCaptureFlow::RenderPreviewImage(CRawI
     return image;
 }
 
-bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& folder,
+bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& target,
                                       const std::optional<JpegOptions>& asJpeg) {
     CRawImageFile* file = FindInBrowser(spec);
     if (!file) return false;
@@ -392,14 +392,12 @@ bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& fo
         MirrorAndRotate(image->rgb, image->width, image->height, description.GetMirror(),
                         description.GetRotation());
     }
-    return asJpeg ? SavePreviewAsJpeg(*file, setting, *std::move(image), folder, *asJpeg)
-                  : SavePreviewAsTiff(*file, setting, *image, folder);
+    return asJpeg ? SavePreviewAsJpeg(*file, setting, *std::move(image), target, *asJpeg)
+                  : SavePreviewAsTiff(*file, setting, *image, target);
 }
 
 bool CCaptureFlow::SavePreviewAsTiff(CRawImageFile& file, const CImageSetting* setting,
-                                     const PreviewImage& image, const CFileSpec& folder) {
-    CFileSpec target = folder;
-    target.AppendToName(file.GetBaseName() + "_prv.tif");
+                                     const PreviewImage& image, CFileSpec target) {
     target.SetType(kTiffFileType);
     target.SetCreator(kTiffFileCreator);
     const std::unique_ptr<CNewFile> output = gStreamFactory->MakeNewFile(target);

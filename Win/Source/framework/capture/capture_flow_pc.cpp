@@ -97,7 +97,7 @@ bool CCaptureFlowPC::ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& j
 }
 
 bool CCaptureFlowPC::SavePreviewAsJpeg(CRawImageFile& file, const CImageSetting* setting, PreviewImage image,
-                                       const CFileSpec& folder, const JpegOptions& options) {
+                                       const CFileSpec& target, const JpegOptions& options) {
     std::vector<std::uint8_t> profile;
     auto* colors = dynamic_cast<CColorManager*>(GetImageData().GetColorManager());
     if (colors && setting && setting->GetCorrection()->GetEmbedProfile()) {
@@ -109,8 +109,6 @@ bool CCaptureFlowPC::SavePreviewAsJpeg(CRawImageFile& file, const CImageSetting*
                        .profile = std::move(profile)};
     CIPTCHandler& texts = file.GetIPTCHandler();
     if (texts.GetCount() > 0) pixels.resources = texts.MakeImageResource();
-    CFileSpec target = folder;
-    target.AppendToName(file.GetBaseName() + ".jpg");
     return MakeJPEG(target, std::move(pixels), options);
 }
 

@@ -67,7 +67,7 @@ protected:
     void AttachPreviewCallback(CPreviewLineHandler& handler) override;
     void StopPreviewRendering() override;
     bool SavePreviewAsJpeg(CRawImageFile& file, const CImageSetting* setting, PreviewImage image,
-                           const CFileSpec& folder, const JpegOptions& options) override;
+                           const CFileSpec& target, const JpegOptions& options) override;
     void OnTasksChanged() override;
 
 private:

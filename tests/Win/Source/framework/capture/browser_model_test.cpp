@@ -304,6 +304,19 @@ TEST_F(BrowserModelTest, SavesUnderANameThatTheDiskTakes) {
     EXPECT_EQ(browser.MakeSaveFileSpec(capture).GetName(), "Hall 12:30?.tif");
     browser.GetSaveOptions().m_refusedCharacters = ":?";
     EXPECT_EQ(browser.MakeSaveFileSpec(capture).GetName(), "Hall 12_30_.tif");
+
+    // Such a disk has one file for both of these.
+    for (const char* name : {"Party 001.qvx", "party 001.qvx"})
+        TestCapture().Write(File(name));
+    ReadFolder();
+    for (const BatchSaveMode mode : {BatchSaveMode::Dng, BatchSaveMode::Preview}) {
+        browser.GetSaveOptions().m_SaveMode = mode;
+        const std::vector both{File("Party 001.qvx"), File("party 001.qvx")};
+        browser.GetSaveOptions().m_refusedCharacters = ":?";
+        EXPECT_FALSE(browser.SaveImages(both));
+        browser.GetSaveOptions().m_refusedCharacters = "";
+        EXPECT_TRUE(browser.SaveImages(both));
+    }
 }
 
 TEST_F(BrowserModelTest, ExportsADngTurnedAsItsCaptureIs) {

@@ -173,8 +173,8 @@ TEST_F(SaveTaskTest, ExportsThePreview) {
     scanner->width = 246;
     const CFileSpec source = Scan();
     browser.FindImage(source)->GetCurrentSetting()->GetDescription()->SetRotation(90);
-    ASSERT_TRUE(flow->ExportPreviewImage(source, File(""), std::nullopt));
-    ASSERT_TRUE(flow->ExportPreviewImage(source, File(""), JpegOptions{JpegQuality::kLossless}));
+    ASSERT_TRUE(flow->ExportPreviewImage(source, File("Image 1_prv.tif"), std::nullopt));
+    ASSERT_TRUE(flow->ExportPreviewImage(source, File("Image 1.jpg"), JpegOptions{JpegQuality::kLossless}));
     EXPECT_EQ(Describe("Image 1_prv.tif"), "80x123 B");
     EXPECT_EQ(Describe("Image 1.jpg"), "80x123 B");
 }
@@ -191,8 +191,9 @@ TEST_F(SaveTaskTest, AnExportedPreviewLooksAsItsModeDoesAndHasTheTexts) {
         return std::vector(pixels.samples.begin() + place, pixels.samples.begin() + place + 3);
     };
     const auto getPixels = [&] {
-        EXPECT_TRUE(flow->ExportPreviewImage(source, File(""), std::nullopt));
-        EXPECT_TRUE(flow->ExportPreviewImage(source, File(""), JpegOptions{JpegQuality::kLossless}));
+        EXPECT_TRUE(flow->ExportPreviewImage(source, File("Image 1_prv.tif"), std::nullopt));
+        EXPECT_TRUE(
+            flow->ExportPreviewImage(source, File("Image 1.jpg"), JpegOptions{JpegQuality::kLossless}));
         return std::pair(getPixel("Image 1_prv.tif"), getPixel("Image 1.jpg"));
     };
     CImageCorrection& stored = *browser.FindImage(source)->GetCurrentSetting()->GetCorrection();
