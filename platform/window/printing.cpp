@@ -5,6 +5,7 @@
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <algorithm>
 #include <memory>
 
 #include "platform/base/path.h"
@@ -19,6 +20,8 @@
 namespace {
 
 std::unique_ptr<QPrinter> s_filePrinter;
+// By the user, for this printer or another one.
+bool s_isPageChosen = false;
 
 QPrinter& GetPrinter() {
     if (s_filePrinter) return *s_filePrinter;
@@ -39,6 +42,21 @@ void ForgetLastJob(QPrinter& printer) {
     printer.setFromTo(0, 0);
     printer.setPageOrder(QPrinter::FirstPageFirst);
     printer.setCopyCount(1);
+    printer.setColorMode(QPrinter::Color);
+    // A file would be named after it.
+    printer.setDocName({});
+}
+
+// The dialog gives the printer its usual page, unless the user has chosen one in the dialog's properties.
+bool AskForJob(QPrinter& printer, QPrintDialog& dialog) {
+    const QPageLayout page = printer.pageLayout();
+    if (dialog.exec() != QDialog::Accepted) return false;
+    const auto isAccepted = [](const QDialog* inner) { return inner->result() == QDialog::Accepted; };
+    if (std::ranges::any_of(dialog.findChildren<QDialog*>(), isAccepted))
+        s_isPageChosen = true;
+    else if (s_isPageChosen)
+        printer.setPageLayout(page);
+    return true;
 }
 
 // False when the printer refuses a page.
@@ -80,7 +98,7 @@ bool CView::OnPreparePrinting(CPrintInfo* print) {
         ForgetLastJob(printer);
         QPrintDialog dialog(&printer, owner.GetWidget());
         dialog.setMinMax(1, static_cast<int>(print->m_nMaxPage));
-        if (dialog.exec() != QDialog::Accepted) return false;
+        if (!AskForJob(printer, dialog)) return false;
     }
     if (printer.printRange() == QPrinter::PageRange && printer.fromPage() > 0) {
         print->m_nFromPage = static_cast<UINT>(printer.fromPage());
@@ -104,9 +122,14 @@ bool ShowPrintSetup(CWnd* owner) {
     inPoints.setPointSizeF(QFontInfo(font).pointSizeF());
     QApplication::setFont(inPoints);
     const DialogOwner dialogOwner(owner);
-    const int result = QPageSetupDialog(&GetPrinter(), dialogOwner.GetWidget()).exec();
+    // The dialog begins without margins. A printer that needs some would refuse the whole page for them.
+    GetPrinter().setFullPage(true);
+    const bool isAccepted =
+        QPageSetupDialog(&GetPrinter(), dialogOwner.GetWidget()).exec() == QDialog::Accepted;
+    GetPrinter().setFullPage(false);
     QApplication::setFont(font);
-    return result == QDialog::Accepted;
+    s_isPageChosen |= isAccepted;
+    return isAccepted;
 }
 
 PrintToFile::PrintToFile(const CString& path, int pixelsPerInch, UINT fromPage, UINT toPage,
