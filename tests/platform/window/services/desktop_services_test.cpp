@@ -1,6 +1,10 @@
 #include <gmock/gmock.h>
 
 #include <QApplication>
+#include <QComboBox>
+#include <QDoubleSpinBox>
+#include <QFile>
+#include <QLineEdit>
 #include <QPrintDialog>
 #include <QPrinter>
 #include <QProcess>
@@ -87,6 +91,36 @@ TEST(Printing, OffersAllPagesAgainForTheNextJob) {
             dialog->reject();
         });
         WordSheets().OnFilePrint();
+    }
+}
+
+TEST(Printing, UsesThePageThatWasChosenBefore) {
+    StartWindowSystem();
+    const TemporaryFolder folder;
+    QTimer::singleShot(0, [] {
+        QWidget* const dialog = QApplication::activeModalWidget();
+        ASSERT_TRUE(dialog);
+        dialog->findChild<QComboBox*>("pageSizeCombo")->setCurrentText("Custom");
+        dialog->findChild<QComboBox*>("unitCombo")->setCurrentIndex(0);
+        dialog->findChild<QDoubleSpinBox*>("pageWidth")->setValue(127);
+        dialog->findChild<QDoubleSpinBox*>("pageHeight")->setValue(178);
+        qobject_cast<QDialog*>(dialog)->accept();
+    });
+    EXPECT_TRUE(ShowPrintSetup(nullptr));
+    for (int job = 0; job < 2; ++job) {
+        const QString path = QString::fromStdString(folder.Host("job.pdf"));
+        QFile::remove(path);
+        QTimer::singleShot(0, [&] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog);
+            dialog->findChild<QLineEdit*>("filename")->setText(path);
+            qobject_cast<QDialog*>(dialog)->accept();
+        });
+        WordSheets().OnFilePrint();
+        QProcess reader;
+        reader.start("pdfinfo", {path});
+        EXPECT_TRUE(reader.waitForFinished());
+        EXPECT_THAT(reader.readAllStandardOutput().toStdString(), HasSubstr("360 x 505 pts"));
     }
 }
 
