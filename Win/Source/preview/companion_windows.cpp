@@ -68,6 +68,10 @@ void FollowScanner() {
     if (window && window->IsWindowVisible()) window->Refresh();
 }
 
+void FollowImage() {
+    if (auto* window = FindToolWindow<CScanQvxWindow>(ToolWindowId::ScanQvx)) window->FollowImage();
+}
+
 void ConnectCaptureFlow(CaptureWindows& windows) {
     windows.serveFreeWindows = CFreeWindows::Serve;
     windows.refreshDetailViews = [] {

@@ -23,6 +23,9 @@ void OnCameraGainChanged();
 bool CloseColorInfoWindow();
 // What the batch scan window and the one for scans into raw files offer depends on the scanner.
 void FollowScanner();
+// The window for scans into raw files offers the picture's crop. It must show so before the click that
+// activates it, which may be the one on Scan.
+void FollowImage();
 // Adds the task window, the detail views and the menus of neutralizations.
 void ConnectCaptureFlow(CaptureWindows& windows);
 

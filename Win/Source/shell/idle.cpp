@@ -2,6 +2,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/system/tone_generator.h"
+#include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -58,6 +59,7 @@ void CApp::DoPeriodicWork(CPreviewWindow& form) {
     if (!IsAppQuitting()) m_pMainFrame->FollowDesktopProfile();
     if (IsAppQuitting()) return;
     form.HandleDeviceStatus(form.PollDeviceStatus());
+    if (!IsAppQuitting()) Companions::FollowImage();
     if (!IsAppQuitting() && !IsModalDialogOpen()) LookAfterThumbnailWindows();
     if (!IsAppQuitting() && !flow.IsIdle()) m_pMainFrame->RequestIdleIn(kWorkingMilliseconds);
 }

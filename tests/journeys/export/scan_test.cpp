@@ -10,6 +10,7 @@ namespace {
 
 using testing::HasSubstr;
 
+constexpr UINT kCrop = 2043;
 constexpr UINT kFrame = 2074;
 constexpr UINT kFilmType = 2038;
 constexpr UINT kSecondSetup = 2040;
@@ -91,6 +92,20 @@ TEST_F(ScanJourney, TheOpenWindowFollowsTheChosenScanner) {
             EXPECT_EQ(feeder.IsWindowEnabled(), hasFeeder) << model;
             EXPECT_THAT(user.Control(window, kDestination).GetWindowText().String(), HasSubstr("customer"));
         }
+    });
+}
+
+// The click on Scan may be the one that activates the window.
+TEST_F(ScanJourney, TheOpenWindowShowsTheCropThatItWillScanWith) {
+    Insert(Holder::Strip24x36x4);
+    Run([&](User& user) {
+        constexpr int currentCrop = 1;
+        Preferences().SetCropOption(currentCrop);
+        CWnd& window = OpenScanWindow(user);
+        const CWnd& crop = user.Control(window, kCrop);
+        EXPECT_EQ(crop.GetWindowText(), "Auto Detection");
+        Press(user, kCaptureButton);
+        user.WaitUntil([&] { return crop.GetWindowText() == "Current Crop"; });
     });
 }
 

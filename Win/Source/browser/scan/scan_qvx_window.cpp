@@ -232,8 +232,17 @@ void CScanQvxWindow::Refresh(bool readPreferences) {
     }
 }
 
+std::pair<bool, FrameId> CScanQvxWindow::ReadImage() const {
+    return {HasUsableCrop(), GetImageDescription()->GetFrame()};
+}
+
+void CScanQvxWindow::FollowImage() {
+    if (m_refreshed && IsWindowVisible() && ReadImage() != m_image) Refresh();
+}
+
 void CScanQvxWindow::RefreshFully(const Scanner& scanner) {
     const ScopedValue updating(m_updating, true);
+    m_image = ReadImage();
     const CPreferences& preferences = GetPreferences();
     m_scanner = scanner;
     LoadFrame(!m_refreshed);
@@ -263,6 +272,7 @@ void CScanQvxWindow::RefreshFully(const Scanner& scanner) {
 
 void CScanQvxWindow::RefreshLightly() {
     const ScopedValue updating(m_updating, true);
+    m_image = ReadImage();
     FollowImageFrame();
     FillFrames();
     OfferCurrentCrop();

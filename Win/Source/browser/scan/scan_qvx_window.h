@@ -27,6 +27,8 @@ public:
     // scanner or feeder, it starts again from the preferences. The window does this by itself when it is
     // shown or activated.
     void Refresh(bool readPreferences = false);
+    // Shows the changes that the picture's frame and crop bring.
+    void FollowImage();
     // Sets gScanQvxDestination as for a window that is opened now.
     static void ChooseDefaultDestination();
 
@@ -67,6 +69,7 @@ private:
 
     // --- scan_qvx_window.cpp ---
 
+    std::pair<bool, FrameId> ReadImage() const;
     static CPreferences& GetPreferences();
     static Scanner ReadScanner();
     void RefreshFully(const Scanner& scanner);
@@ -123,6 +126,8 @@ private:
 
     // As of the last full refresh.
     Scanner m_scanner;
+    // What the lists offer depends on it: whether there is a crop to scan, and the frame.
+    std::pair<bool, FrameId> m_image{false, FrameId{-1}};
     bool m_refreshed = false;
     // The user's choice holds until the window is closed.
     bool m_hasChosenDestination = false;
