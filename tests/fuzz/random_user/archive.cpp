@@ -102,7 +102,7 @@ private:
     }
     void ShowTheSameAgain() {
         const fs::path picture = m_shown.file;
-        if (!picture.empty()) Show(picture);
+        if (fs::exists(picture)) Show(picture);
     }
     void Show(const fs::path& picture) {
         Log(picture);
