@@ -159,6 +159,16 @@ TEST_F(BatchScanTest, PicturesTakenByNightAreScannedWholeAndAreNotBlack) {
     EXPECT_EQ(errors, "");
 }
 
+TEST_F(BatchScanTest, ANegativeOfANightIsNotLeftOutOfItsStripAtFullSize) {
+    Connect({.film = Film::Negative,
+             .holder = Holder::Strip24x36x4,
+             .scenes = {nullptr, std::make_shared<NightScene>(0.1f), nullptr, nullptr}});
+    constexpr std::int32_t fullSize = 2;
+    preferences.SetCropOption(fullSize);
+    EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+    EXPECT_EQ(browser.GetImageCount(), 4);
+}
+
 TEST_F(BatchScanTest, AFailingPositionIsListedAndTheBatchGoesOn) {
     Connect({.holder = Holder::BatchFeeder});
     preferences.SetFeederFromPosition(1);
