@@ -102,9 +102,27 @@ public:
                 break;
         }
         const LRESULT result = NativeWindow::Procedure(message, wParam, lParam);
+        if (message == WM_LBUTTONDBLCLK) SelectWholeNumber();
         if (message == WM_SETFOCUS) NotifyParent(EN_SETFOCUS);
         if (message == WM_KILLFOCUS) NotifyParent(EN_KILLFOCUS);
         return result;
+    }
+
+    // A double click has selected a word, which ends at a decimal point.
+    void SelectWholeNumber() {
+        const QString text = Content();
+        const auto isPart = [&](int at) {
+            return at >= 0 && at < text.size() &&
+                   (text[at].isDigit() || text[at] == u'.' || text[at] == u',');
+        };
+        int start = SelectionStart();
+        int end = SelectionEnd();
+        if (start == end || !isPart(start)) return;
+        while (isPart(start - 1))
+            --start;
+        while (isPart(end))
+            ++end;
+        Select(start, end);
     }
 
     virtual LRESULT GetDialogCode(const MSG*) const {

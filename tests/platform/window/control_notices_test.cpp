@@ -307,6 +307,21 @@ TEST_P(ControlNotices, KeepToThemselvesWhatTheProgramDoes) {
 INSTANTIATE_TEST_SUITE_P(All, ControlNotices, testing::ValuesIn(GetCases()),
                          [](const auto& info) { return info.param.name; });
 
+TEST(Edit, ADoubleClickSelectsAWholeNumber) {
+    Parent parent;
+    parent.CreateEx(0, nullptr, "Size", WS_POPUP | WS_VISIBLE, CRect(0, 0, 200, 50), nullptr);
+    CEdit edit;
+    edit.Create(WS_CHILD | WS_VISIBLE, CRect(0, 0, 190, 24), &parent, 1);
+    for (const auto& [text, selected] :
+         {std::pair("5.64", "5.64"), {"12,5 cm", "12,5"}, {"Roll 4", "Roll"}}) {
+        edit.SetWindowText(text);
+        QTest::mouseDClick(NativeWindow::WidgetOf(&edit), Qt::LeftButton, {}, QPoint(8, 12));
+        int start = 0, end = 0;
+        edit.GetSel(start, end);
+        EXPECT_EQ(std::string(text).substr(start, end - start), selected);
+    }
+}
+
 TEST(ListControl, ACutTextIsShownWholeWhereTheMouseRests) {
     StartWindowSystem();
     Parent parent;

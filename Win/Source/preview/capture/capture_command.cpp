@@ -186,6 +186,7 @@ void CPreviewWindow::BeginNewImage() {
         m_pThumbnailHandler->InvalidateIcon(shown);
     }
     SetImageTitle("");
+    m_isTakenForClient = IsRemoteRequestRunning();
     const bool hasForeignCrop = hasForeignSettings || !IsBackOfImageConnected();
     m_backOfImage = GetApp()->GetPreferences()->GetBackOfSettings();
     if (camera ? hasForeignCrop : !HasState(kStateKeepCrop)) ClearCrop();

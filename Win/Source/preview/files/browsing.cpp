@@ -112,7 +112,10 @@ void CPreviewWindow::DeleteSelectedImages() {
     const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
     std::vector<CString> paths{file.GetFullPath()};
     const std::optional<FileInformation> before = FindExactFile(paths.front());
-    if (!IsShiftKeyDown() && !RunRecycleFilesDialog(deleteDialogRect, paths, this, deleteMode)) return;
+    // A client's picture may have taken the place of the one that the user means.
+    const bool mayAssume = !m_isTakenForClient || !m_pCaptureFlow->IsImageJustTaken();
+    if (!(IsShiftKeyDown() && mayAssume) && !RunRecycleFilesDialog(deleteDialogRect, paths, this, deleteMode))
+        return;
     if (IsAnotherFileNow(paths.front(), before)) return;
     RefreshAfterDelete(&file, deleteMode == DeleteMode::Recycle);
     // It could not be deleted.
