@@ -408,6 +408,8 @@ private:
         // The back has failed, or the user has stopped it. The next capture takes it in place of the poll,
         // which would try it without end.
         kBlackReferenceFailed = 0x200,
+        // The user has stopped the copy of an old back's calibration. The next capture makes it first.
+        kCalibrationCopyStopped = 0x400,
     };
     struct Buffer {
         Block block;
@@ -447,6 +449,7 @@ private:
     void StartOldBack(const CPlanesLease& planes, CProgress* progress);
     void SetUpBankIdentity(CProgress* progress);
     void CopyCalibrationAtNextRestart();
+    void CopyCalibrationOfOldBack(CProgress* progress);
     void SendCameraBody();
 
     BackStatus ReadBackStatus(BackStatus former);

@@ -138,6 +138,11 @@ CaptureResult CCamera::RunCapture(CaptureType type, CRawImageFile* destination, 
         SetUpBankIdentity(range.GetProgress());
         if (range.CheckCancel()) return CaptureResult::kCancelled;
     }
+    if (result == CaptureResult::kOK && HasFlag(kCalibrationCopyStopped)) {
+        SetFlag(kCalibrationsPrepared, false);
+        CopyCalibrationOfOldBack(range.GetProgress());
+        if (range.CheckCancel()) return CaptureResult::kCancelled;
+    }
     if (result == CaptureResult::kOK) result = CheckCalibrationAndBody();
     if (result == CaptureResult::kOK && HasFlag(kBlackReferenceFailed))
         result = TakeBlackReference(true, range.GetProgress());

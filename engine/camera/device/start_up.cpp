@@ -122,14 +122,18 @@ void CCamera::StartBankBack(CProgress* progress) {
 void CCamera::StartOldBack(const CPlanesLease& planes, CProgress* progress) {
     m_nCalibratedSerial = GetBackSerial();
     PrepareCapture(planes, CaptureType::kSingleShot);
-    if (const BackResult result = UpdateOldCalibrationFiles(*this, progress); result != BackResult::kOK) {
-        DebugLog(kDebugLogAlways, "The back's calibration files were not copied (%d).",
-                 static_cast<int>(result));
-        CopyCalibrationAtNextRestart();
-        // Without it an old back takes pictures all the same.
-        if (result != BackResult::kCancelled && m_pProtocol->IsConnected())
-            ShowCameraNotice(CameraNotice::kNoCalibration);
-    }
+    CopyCalibrationOfOldBack(progress);
     SetFlag(kIdentitySetUp);
     SendCameraBody();
+}
+
+void CCamera::CopyCalibrationOfOldBack(CProgress* progress) {
+    const BackResult result = UpdateOldCalibrationFiles(*this, progress);
+    SetFlag(kCalibrationCopyStopped, result == BackResult::kCancelled);
+    if (result == BackResult::kOK) return;
+    DebugLog(kDebugLogAlways, "The back's calibration files were not copied (%d).", static_cast<int>(result));
+    CopyCalibrationAtNextRestart();
+    // Without it an old back takes pictures all the same.
+    if (result != BackResult::kCancelled && m_pProtocol->IsConnected())
+        ShowCameraNotice(CameraNotice::kNoCalibration);
 }

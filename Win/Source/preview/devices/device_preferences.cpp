@@ -78,7 +78,8 @@ void CPreviewWindow::SyncCameraBody() {
 }
 
 bool CPreviewWindow::IsBackOfImageConnected() const {
-    return m_backOfImage == GetApp()->GetPreferences()->GetBackOfSettings();
+    const CPreferences* const preferences = GetApp()->GetPreferences();
+    return !preferences || m_backOfImage == preferences->GetBackOfSettings();
 }
 
 void CPreviewWindow::RememberCurrentDevice() {

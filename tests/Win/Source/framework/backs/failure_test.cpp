@@ -594,6 +594,28 @@ TEST_F(BackFailure, ACancelledCopyOfTheCalibrationIsMadeUpForAtTheNextCapture) {
     ExpectNoDefects(picture, *back, 0);
 }
 
+TEST_F(BackFailure, AStoppedCopyOfAnOldBacksGainMapIsMadeUpForAtTheNextCapture) {
+    struct : CProgress {
+        bool CheckCancel() override { return isStopped; }
+        bool isStopped = true;
+    } progress;
+    Attach(Family::Old);
+    manager->Rescan(false);
+    ASSERT_TRUE(manager->SelectFirstCamera());
+    camera->InitializeBack(CPlanesLease(*camera), nullptr);
+    ASSERT_EQ(camera->PollBackStatus(), BackStatus::kNeedsInitialization);
+    camera->InitializeBack(CPlanesLease(*camera), &progress);
+    (void)camera->SetCameraBody(preferences.GetCameraType(), false);
+    ApplyExposure();
+    ASSERT_TRUE(Settle());
+
+    progress.isStopped = false;
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    const ScenePicture picture = SaveCards(File("Image 1.qvx"), "cards.tif");
+    ExpectChart(picture);
+    ExpectNoDefects(picture, *back, 0);
+}
+
 TEST_F(BackFailure, AStartUpEndsItsProgressWhenTheUserChoosesAnotherDeviceMeanwhile) {
     struct Interruption : CProgress {
         explicit Interruption(CCamera& camera) : camera(camera) {}
