@@ -285,9 +285,7 @@ bool CICMColorManager::GetPreparedFlag(ColorTarget target, ColorKind colorKind) 
 
 bool CICMColorManager::HasProfiles(ColorTarget target, ColorKind colorKind) {
     return ExpandProfileKey(GetProfileSetting(kProfileInput)) &&
-           (target == kSourceSystem ||
-            ExpandProfileKey(GetProfileSetting(GetOutputProfileKind(colorKind)))) &&
-           (target != kPrintInRGB || ExpandProfileKey(GetProfileSetting(kProfileRGB)));
+           (target == kSourceSystem || ExpandProfileKey(GetProfileSetting(GetOutputProfileKind(colorKind))));
 }
 
 bool CICMColorManager::PrepareTransform(ColorTarget target, ColorKind colorKind) {
@@ -355,7 +353,9 @@ std::vector<CICMColorManager::ProfilePointer> CICMColorManager::OpenProfilesOfTr
         profiles.push_back(OpenProfile(GetProfileSetting(GetOutputProfileKind(colorKind))));
     }
     if (target == kPrintInRGB) {
-        profiles.push_back(OpenProfile(GetProfileSetting(kProfileRGB)));
+        // In the profile that RGB files embed: without a usable one for the output, pixels keep their own.
+        const bool isConverted = PrepareTransform(kSourceDestination, kOutRGB);
+        profiles.push_back(OpenProfile(GetProfileSetting(isConverted ? kProfileRGB : kProfileInput)));
     } else if (target != kSourceDestination) {
         profiles.push_back(OpenMonitorProfile());
     }

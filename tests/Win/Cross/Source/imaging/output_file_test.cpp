@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 #include <sstream>
+#include <string_view>
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
@@ -334,13 +335,20 @@ TEST_F(OutputFileTest, LooksLikeThePreview) {
     ASSERT_EQ(m_image.ScanPreview({bits, width * 4, height, width}, {}), ScanStatus::kFinished);
     std::vector<OutputType> types(std::begin(kOutputTypes), std::end(kOutputTypes));
     types.push_back({"print", kModeCMYK, "8 sRGB", "AdobeRGB1998.icc"});
+    // Like an opened TIFF, which has no output profile.
+    types.push_back({"print in its own colours", kModeCMYK, "8 sRGB", "sRGB Profile.icc"});
     for (const OutputType& type : types) {
         SCOPED_TRACE(type.name);
         m_correction.SetMode(type.mode);
-        m_image.SetMakesJpeg(&type == &types.back());
+        m_image.SetMakesJpeg(std::string_view(type.name).starts_with("print"));
+        if (&type == &types.back()) {
+            m_correction.SetRGBProfile(CFileSpec());
+            m_image.UpdateColorWorld();
+        }
         const std::string name = std::string(type.name) + ".tif";
         SaveImage(name);
         const ReadFile file = ReadWithLibrary(m_folder.Host("images/" + name));
+        EXPECT_EQ(file.profile, type.profile ? m_folder.Read(std::string("data/icc/") + type.profile) : "");
         const std::vector<ColorRecord> colors = ShowPixels(file, type);
         ASSERT_TRUE(m_image.RenderPreview(bits, width * 4, false));
         for (std::size_t i = 0; i < colors.size(); ++i) {
