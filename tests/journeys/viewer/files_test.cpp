@@ -241,6 +241,11 @@ TEST_F(FilesJourney, ABacksImagesAreDraggedOverAndDeleted) {
         user.WaitUntilIdle();
         EXPECT_EQ(bank.GetIconCount(), 2);
 
+        user.Drag(bank, Middle(1, bank), View(), {View().GetClientRect().right - 50, 50});
+        user.WaitUntil([] { return Icons().GetIconCount() == 2; });
+        WaitForPicture(user);
+        EXPECT_EQ(Flow().GetCurrentImageSpec().GetName(), "Third 0000.qvx");
+
         user.Click(bank, Middle(0, bank));
         user.Click(user.Control(window, Viewer::kDeleteButton), User::kMiddle, User::kShift | User::kAlt);
         user.Click(user.Control(user.WaitForWindow("Delete ALL"), "Delete All"));

@@ -50,10 +50,11 @@ void OnPreviewEmptied() {
     if (CIconViewer* viewer = CIconViewer::GetThumbnailsViewer()) viewer->ClearCurrentFile();
 }
 
-bool OpenDraggedThumbnail(CWnd* viewer) {
-    CIconViewer* thumbnails = CIconViewer::GetThumbnailsViewer();
-    if (!thumbnails || viewer != thumbnails || thumbnails->CountSelected() > 1) return false;
-    thumbnails->OpenSelected();
+bool OpenDraggedThumbnail(CWnd* source) {
+    auto* viewer = dynamic_cast<CIconViewer*>(source);
+    // Several files are left to the preview. What is in a back has no file yet that it could open.
+    if (!viewer || (viewer->CountSelected() > 1 && !viewer->IsImageBankShown())) return false;
+    viewer->OpenSelected();
     return true;
 }
 

@@ -31,6 +31,6 @@ void ShowOverlayPath(const CString& path);
 
 void OnPreviewEmptied();
 // False when the drop is left to the preview.
-bool OpenDraggedThumbnail(CWnd* viewer);
+bool OpenDraggedThumbnail(CWnd* source);
 
 }  // namespace Companions
