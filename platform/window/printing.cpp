@@ -5,6 +5,7 @@
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QRadioButton>
 #include <algorithm>
 #include <memory>
 
@@ -39,7 +40,8 @@ public:
 // What is chosen for one job is not for the next one, whose dialog hides it at first.
 void ForgetLastJob(QPrinter& printer) {
     printer.setPrintRange(QPrinter::AllPages);
-    printer.setFromTo(0, 0);
+    // Without any range the dialog refuses every list of pages.
+    printer.setFromTo(1, 1);
     printer.setPageOrder(QPrinter::FirstPageFirst);
     printer.setCopyCount(1);
     printer.setColorMode(QPrinter::Color);
@@ -51,6 +53,9 @@ void ForgetLastJob(QPrinter& printer) {
 bool AskForJob(QPrinter& printer, QPrintDialog& dialog) {
     const QPageLayout page = printer.pageLayout();
     if (dialog.exec() != QDialog::Accepted) return false;
+    // The print server picks the pages of a list, and needs the whole job for that.
+    const auto* isList = dialog.findChild<QRadioButton*>("pagesRadioButton");
+    if (isList && isList->isChecked()) printer.setPrintRange(QPrinter::AllPages);
     const auto isAccepted = [](const QDialog* inner) { return inner->result() == QDialog::Accepted; };
     if (std::ranges::any_of(dialog.findChildren<QDialog*>(), isAccepted))
         s_isPageChosen = true;

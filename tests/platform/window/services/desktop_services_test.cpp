@@ -5,9 +5,11 @@
 #include <QDoubleSpinBox>
 #include <QFile>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QPrintDialog>
 #include <QPrinter>
 #include <QProcess>
+#include <QRadioButton>
 #include <QTimer>
 #include <filesystem>
 
@@ -92,6 +94,35 @@ TEST(Printing, OffersAllPagesAgainForTheNextJob) {
         });
         WordSheets().OnFilePrint();
     }
+}
+
+// A real printer is needed to offer it, but not to take it.
+TEST(Printing, LeavesAListOfPagesToThePrintServer) {
+    StartWindowSystem();
+    const TemporaryFolder folder;
+    const QString path = QString::fromStdString(folder.Host("job.pdf"));
+    QTimer::singleShot(0, [&] {
+        auto* dialog = qobject_cast<QPrintDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->findChild<QLineEdit*>("filename")->setText(path);
+        auto* isList = dialog->findChild<QRadioButton*>("pagesRadioButton");
+        isList->setEnabled(true);
+        isList->click();
+        dialog->findChild<QLineEdit*>("pagesLineEdit")->setText("2,4");
+        QTimer::singleShot(0, dialog, [dialog] {
+            auto* refusal = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            if (!refusal) return;
+            ADD_FAILURE() << refusal->text().toStdString();
+            refusal->reject();
+            dialog->reject();
+        });
+        dialog->accept();
+    });
+    WordSheets().OnFilePrint();
+    QProcess reader;
+    reader.start("pdfinfo", {path});
+    EXPECT_TRUE(reader.waitForFinished());
+    EXPECT_THAT(reader.readAllStandardOutput().simplified().toStdString(), HasSubstr("Pages: 4"));
 }
 
 TEST(Printing, UsesThePageThatWasChosenBefore) {
