@@ -484,6 +484,12 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
             event->accept();
             return true;
         }
+        // A menu that was opened during the shortcut's command doesn't want the key and passes it on.
+        if (m_earlyKey.pending && m_earlyKey.consumed && m_earlyKey.key == event->key() &&
+            !event->spontaneous()) {
+            event->accept();
+            return true;
+        }
         MessageQueue::Get().NoteActivity(message);
         m_earlyKey = {true, false, event->key(), message};
         EarlyKey early = m_earlyKey;

@@ -36,6 +36,9 @@ bool CDlgInfo::Create() {
 }
 
 void CDlgInfo::Show(bool showStopButton, bool showProgress) {
+    const CWnd* mainWindow = AfxGetMainWnd();
+    // The user may be writing in another program meanwhile.
+    const bool isElsewhere = !GetActiveWindow() && mainWindow && mainWindow->IsWindowVisible();
     if (!IsWindowVisible()) {
         const CWnd* focus = GetFocus();
         m_formerFocus = focus ? focus->m_hWnd : nullptr;
@@ -48,9 +51,9 @@ void CDlgInfo::Show(bool showStopButton, bool showProgress) {
     EnableWindow(true);
     SetProgressVisible(showProgress);
     ShowStopButton(showStopButton);
-    ShowWindow(SW_SHOWNORMAL);
+    ShowWindow(isElsewhere ? SW_SHOWNA : SW_SHOWNORMAL);
     // Not on Stop: somebody who is typing would press it with the next blank.
-    SetFocus();
+    if (!isElsewhere) SetFocus();
     Invalidate();
     UpdateWindow();
 }
