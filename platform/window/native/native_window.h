@@ -164,6 +164,7 @@ private:
     bool KeepsClient() const;
     bool IsNormal() const;  // neither maximized nor minimized
     void RememberPlace();
+    void LearnMargins(const QMargins& margins);
     void FitFrame();
     void AwaitFrame(int milliseconds = 50);
     void AwaitPlace();

@@ -218,13 +218,19 @@ void NativeWindow::FitToLimits() {
     m_widget->setMaximumSize(inner(limits.ptMaxTrackSize, QWIDGETSIZE_MAX).expandedTo(smallest));
 }
 
+void NativeWindow::LearnMargins(const QMargins& margins) {
+    if (!margins.isNull()) LearnFrameMargins(m_margins = margins, m_style & WS_THICKFRAME);
+}
+
 // The width of the desktop's frame shows only some time after the window was shown.
 void NativeWindow::FitFrame() {
     if (!IsTopLevel() || !m_widget->isVisible() || !IsNormal()) return;
     const QMargins margins = MarginsOf(*m_widget);
     if (margins.isNull() || m_reportedState != SIZE_RESTORED) return;
-    LearnFrameMargins(m_margins = margins, m_style & WS_THICKFRAME);
     const std::optional<QRect> wanted = m_wantedPlace;
+    // Some desktops take the frame's sides away before they tell that the window is maximized. So a frame
+    // that changes later counts only once the window has come to rest.
+    if (wanted || m_margins.isNull()) LearnMargins(margins);
     const bool isThere = wanted == m_widget->frameGeometry();
     if (!isThere || !m_isComingUp) m_wantedPlace.reset();
     if (!wanted || isThere) return;
@@ -336,7 +342,10 @@ void NativeWindow::AwaitEndOfSizing() {
 }
 
 void NativeWindow::CheckEndOfSizing() {
-    if (IsNormal()) m_settledPlace = m_widget->frameGeometry();
+    if (IsNormal()) {
+        m_settledPlace = m_widget->frameGeometry();
+        LearnMargins(MarginsOf(*m_widget));
+    }
     // A late report of a place that the program asked for.
     if (m_widget->frameGeometry() == m_programPlace) return;
     if (IsPrimaryButtonDown()) return m_endOfSizing->start(kButtonPollMilliseconds);
