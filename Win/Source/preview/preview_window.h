@@ -535,7 +535,6 @@ private:
     std::uint8_t m_nScannedLight = 0;
     // As it was when it was opened.
     FileInformation m_openedTiff;
-    CFileSpec m_openedTiffProfile;
     // Nobody misses the picture with these: as it was opened or last saved, or with only a setup since. None
     // when its changes may go.
     std::vector<std::unique_ptr<CImageSetting>> m_safeTiffSettings;

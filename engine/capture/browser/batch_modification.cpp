@@ -257,18 +257,14 @@ private:
     }
 
     std::unique_ptr<CImageSetting> MakeSetting(CRawImageFile& file) const {
-        // The image data resolves the profiles for the current device.
-        const CImageData& image = m_flow.GetImageData();
-        std::unique_ptr<CImageSetting> setting = m_options.m_pSettingSource
-                                                     ? image.MakeImageSetting(*m_options.m_pSettingSource)
-                                                     : image.MakeImageSetting();
+        std::unique_ptr<CImageSetting> setting =
+            m_flow.MakeSettingFor(file, m_options.m_pSettingSource.get());
         setting->SetName(file.MakeUniqueSettingName(m_options.m_SettingName));
         setting->SetCreated(m_flow.GetCurrentDateTime());
         setting->SetModified(setting->GetCreated());
 
         CImageDescription& description = *setting->GetDescription();
         SetCropFractions(description, m_options.m_Crop, file);
-        KeepOrientation(description, m_flow, file);
         description.SetCaptureType(file.GetShotMode());
         if (const CImageSetting* current = file.GetCurrentSetting(); current && !IsCapture(file))
             description.SetFrame(current->GetDescription()->GetFrame(), -1);

@@ -91,11 +91,10 @@ private:
 
     // The crop covers the same part of this image as of the shown one.
     std::unique_ptr<CImageSetting> CopyShownSetting(CRawImageFile& image) const {
-        CImageData& shown = m_flow.GetImageData();
-        std::unique_ptr<CImageSetting> setting = shown.MakeImageSetting();
-        const CropFractions crop = m_flow.IsCurrentImageSet() ? GetCropFractions(shown) : CropFractions();
+        std::unique_ptr<CImageSetting> setting = m_flow.MakeSettingFor(image);
+        const CropFractions crop =
+            m_flow.IsCurrentImageSet() ? GetCropFractions(m_flow.GetImageData()) : CropFractions();
         SetCropFractions(*setting->GetDescription(), crop, image);
-        KeepOrientation(*setting->GetDescription(), m_flow, image);
         return setting;
     }
 

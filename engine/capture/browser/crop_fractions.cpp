@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/image/image_data.h"
@@ -30,16 +29,6 @@ void SetCropFractions(CImageDescription& description, const CropFractions& crop,
     };
     description.SetCrop(edge(width, crop.m_CropX0), edge(height, crop.m_CropY0), edge(width, crop.m_CropX1),
                         edge(height, crop.m_CropY1));
-}
-
-void KeepOrientation(CImageDescription& description, const CCaptureFlow& flow, CRawImageFile& image) {
-    const CImageSetting* stored = image.GetCurrentSetting();
-    const CImageDescription* own = flow.IsCurrentImage(image.GetFileSpec())
-                                       ? flow.GetImageData().GetDescription()
-                                   : stored ? stored->GetDescription()
-                                            : nullptr;
-    description.SetRotation(own ? own->GetRotation() : 0);
-    description.SetMirror(own && own->GetMirror());
 }
 
 PicturePart FindCropInThumbnail(CRawImageFile& file) {

@@ -1,9 +1,7 @@
 #pragma once
 
-// What of an image's settings is its own when it gets those of another: how it lies. And the crop, which is
-// carried to others of any size.
+// The crop, which is carried to images of any size.
 
-class CCaptureFlow;
 class CImageData;
 class CImageDescription;
 class CRawImageFile;
@@ -21,8 +19,6 @@ struct CropFractions {
 CropFractions GetCropFractions(const CImageData& shown);
 // Gives the description that part of the image, in centimetres at its own resolution.
 void SetCropFractions(CImageDescription& description, const CropFractions& crop, CRawImageFile& image);
-// Rotated and mirrored as the image is now: on the screen when it is shown there, otherwise in its file.
-void KeepOrientation(CImageDescription& description, const CCaptureFlow& flow, CRawImageFile& image);
 
 // Where the crop of a file's current setting lies in its thumbnail, which is mirrored and turned already.
 // Reads the file.

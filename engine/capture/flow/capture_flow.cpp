@@ -192,6 +192,7 @@ CScannerTIFF& CCaptureFlow::GetFileScanner() const {
 bool CCaptureFlow::OpenInFileScanner(const CFileSpec& file, bool previewOnly) {
     CScannerTIFF& scanner = GetFileScanner();
     if (!scanner.OpenFile(file)) return false;
+    m_profileOfOpenedFile.Clear();
     if (previewOnly) scanner.SetRealSize(GetFullWidth(), GetFullHeight());
     scanner.ReleaseImage();
     return true;

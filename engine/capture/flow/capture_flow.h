@@ -304,6 +304,17 @@ public:
     // What a listed image looks like to the user, whether the changes of the current one could be stored or
     // not. Null for a file without settings.
     std::unique_ptr<CImageSetting> CopySettingAsSeen(CRawImageFile& image);
+    // The settings in use, or others, for a stored image that may be another one: it stays rotated and
+    // mirrored as it is now, on the screen when it is shown there, otherwise in its file.
+    std::unique_ptr<CImageSetting> MakeSettingFor(CRawImageFile& image,
+                                                  const CImageSetting* source = nullptr) const;
+    // The input profile that a file which is no capture brought along. It says what that file's colours mean,
+    // so no other picture may get it, unlike a profile that the user has chosen. Empty when none is shown.
+    CFileSpec GetProfileOfOpenedFile() const;
+    void SetProfileOfOpenedFile(const CFileSpec& profile) { m_profileOfOpenedFile = profile; }
+    // In its place comes that of the picture's own setting, or the device's when there is none.
+    static void ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,
+                                     const CImageSetting* own);
     // It is not to be kept: the file will be deleted, or has got other settings.
     void DropChangedSettings();
     const CImageSetting* GetCurrentImageSetting(std::int16_t index) const override;
@@ -486,6 +497,7 @@ private:
 
     const std::unique_ptr<ShownPicture> m_pShown;
     CFileSpec m_LoadedImageSpec;
+    CFileSpec m_profileOfOpenedFile;
     // By the back's serial number. What they have to even out is in the camera's calibration already.
     std::map<std::uint32_t, CFileSpec> m_whiteCaptures;
     CFileSpec m_FrameSpec;

@@ -73,11 +73,17 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
         return true;
     }
 
+    const CFileSpec formerProfile = GetProfileOfOpenedFile();
     LeaveCurrentImage();
     if (!LoadPicture(file)) return false;
-    if (apply) ApplyFileSetting(file, settingIndex);
     // Settings that the user carries over from another image are a change of this one's own.
     const CImageSetting* own = file.GetSetting(settingIndex);
+    if (apply) {
+        ApplyFileSetting(file, settingIndex);
+    } else {
+        ReplaceProfileOfFile(*m_imageData.GetCorrection(), formerProfile, own);
+        m_imageData.UpdateColorWorld();
+    }
     m_pShown->Enter(spec, settingIndex,
                     apply ? CopySettingsInUse()
                     : own ? std::make_unique<CImageSetting>(*own)

@@ -11,6 +11,7 @@
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/foundation/threads/mutex.h"
+#include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
@@ -22,6 +23,11 @@
 namespace {
 
 constexpr std::uint16_t kStoredScanResolution = 300;
+
+void KeepOrientation(CImageDescription& description, const CImageDescription* own) {
+    description.SetRotation(own ? own->GetRotation() : 0);
+    description.SetMirror(own && own->GetMirror());
+}
 
 }  // namespace
 
@@ -65,6 +71,33 @@ bool CCaptureFlow::AddSettingToFile(const CFileSpec& spec, const std::string& na
     if (m_pThumbnailHandler) m_pThumbnailHandler->UpdateControls();
     if (IsCurrentImage(spec)) OnSettingListChanged();
     return true;
+}
+
+std::unique_ptr<CImageSetting> CCaptureFlow::MakeSettingFor(CRawImageFile& image,
+                                                            const CImageSetting* source) const {
+    std::unique_ptr<CImageSetting> setting =
+        source ? m_imageData.MakeImageSetting(*source) : m_imageData.MakeImageSetting();
+    const CImageSetting* own = image.GetCurrentSetting();
+    if (!source) ReplaceProfileOfFile(*setting->GetCorrection(), GetProfileOfOpenedFile(), own);
+    KeepOrientation(*setting->GetDescription(), IsCurrentImage(image.GetFileSpec())
+                                                    ? m_imageData.GetDescription()
+                                                : own ? own->GetDescription()
+                                                      : nullptr);
+    return setting;
+}
+
+CFileSpec CCaptureFlow::GetProfileOfOpenedFile() const {
+    const bool isShown = m_nDisplayState == DisplayState::kNothing &&
+                         m_imageData.GetActiveSource() == m_imageData.GetScanner(kSourceFile);
+    return isShown ? m_profileOfOpenedFile : CFileSpec();
+}
+
+void CCaptureFlow::ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,
+                                        const CImageSetting* own) {
+    if (profileOfFile.GetName().empty() || !correction.GetInputProfile().IsEqualNoCase(profileOfFile)) return;
+    CFileSpec ofDevice;
+    ofDevice.SetName(kDeviceProfileKey);
+    correction.SetInputProfile(own ? own->GetCorrection()->GetInputProfile() : ofDevice);
 }
 
 // --- Changed settings ---

@@ -8,6 +8,7 @@
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
+#include "platform/colour/profile_files.h"
 #include "tests/journeys/export/export_studio.h"
 #include "tests/support/engine/capture_file_fixture.h"
 
@@ -161,6 +162,65 @@ TEST_F(BatchJourney, TheShownPictureLooksAsTheSettingThatItGets) {
         user.Do([] { Form().ShowImage(InFolder("b.qvx")); });
         CRawImageFile file(InFolder("a.qvx"));
         EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetBrightness(), 20);
+    });
+}
+
+TEST_F(BatchJourney, ScansKeepTheirColoursWhenTheyGetTheSettingsOfAnOpenedFile) {
+    const std::string profileOfFile = "AdobeRGB1998.icc";
+    std::filesystem::create_directory(HostInHome("out"));
+    Run([&](User& user) {
+        MakeScans(user);
+        const auto getProfile = [](const char* name) {
+            return CRawImageFile(InFolder(name)).GetCurrentSetting()->GetCorrection()->GetInputProfile();
+        };
+        const auto addSetting = [&](const char* file) {
+            SelectOnly(Folder(), {file});
+            Folder().GetJobOptions().m_GroupOpen.fill(true);
+            PressInBrowser(user, "Modify...");
+            CWnd& dialog = user.WaitForWindow("Modify");
+            user.Click(user.Control(dialog, 1815));
+            user.Enter(user.Control(dialog, 1818), "Given");
+            user.Click(user.Control(dialog, IDOK));
+            WaitForTasks(user);
+            EXPECT_EQ(CRawImageFile(InFolder(file)).GetCurrentSetting()->GetName(), "Given");
+        };
+        CFileSpec own;
+        own.SetName("sRGB Profile.icc");
+        user.Do([&] { GetImageCorrection()->SetInputProfile(own); });
+        const CFileSpec ofScanner = getProfile("b.qvx");
+        ASSERT_NE(ofScanner.GetName(), profileOfFile);
+
+        const std::string profile = HostPath(GetInstalledProfilePath(profileOfFile.c_str()));
+        Ask("convert -size 60x40 gradient: -type TrueColor -compress None -profile '" + profile + "'",
+            HostInHome("slide.tif"));
+        const auto open = [&] {
+            user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
+            WaitForPicture(user);
+            ASSERT_EQ(GetImageCorrection()->GetInputProfile().GetName(), profileOfFile);
+        };
+        open();
+        CWnd& dialog = StartSaving(user, {"a.qvx"}, "Normal");
+        user.Click(user.Control(dialog, 1119));
+        user.ExpectFileDialog({InHome("out")});
+        user.Click(user.Control(dialog, kSave));
+        WaitForTasks(user);
+        EXPECT_THAT(Ask("exiftool -s3 -ICC_Profile:ProfileDescription", HostInHome("out/a.tif")),
+                    HasSubstr("sRGB"));
+        addSetting("b.qvx");
+        EXPECT_EQ(getProfile("b.qvx").GetName(), ofScanner.GetName());
+
+        // The settings are carried over while the user looks at one picture after the other.
+        user.Do([] { Form().ShowImage(InFolder("a.qvx"), CCaptureFlow::kCurrentSetting, false); });
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageCorrection()->GetInputProfile().GetName(), own.GetName());
+
+        // What the user has chosen is taken along.
+        open();
+        const CFileSpec ofFile = GetImageCorrection()->GetInputProfile();
+        user.Do([&] { GetImageCorrection()->SetInputProfile(own); });
+        addSetting("c.qvx");
+        EXPECT_EQ(getProfile("c.qvx").GetName(), own.GetName());
+        user.Do([&] { GetImageCorrection()->SetInputProfile(ofFile); });
     });
 }
 

@@ -280,12 +280,17 @@ TEST_F(SheetJourney, AnOpenedPictureKeepsItsOwnProfile) {
         WaitForPicture(user);
         CWnd& sheet = OpenSheet(user, "Setup", "Color Management");
         EXPECT_EQ(user.Control(sheet, 1060).GetWindowText(), "AdobeRGB1998.icc");
+        TurnTo(user, sheet, "Setups");
+        Push(user, sheet, "Save As...");
+        Answer(user, "Name", "Look");
         Close(user, sheet, IDCANCEL);
         user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
         EXPECT_TRUE(UsesProfile(kProfileInput, "AdobeRGB1998.icc"));
         // The next scan has the chosen setup, and the scanner's profile.
         Press(user, kCaptureButton);
         EXPECT_EQ(Correction().GetFilmType(), kFilmColorNegative);
+        EXPECT_FALSE(UsesProfile(kProfileInput, "AdobeRGB1998.icc"));
+        user.Select(user.Control(Form(), kSetupCombo), "Look");
         EXPECT_FALSE(UsesProfile(kProfileInput, "AdobeRGB1998.icc"));
     });
 }

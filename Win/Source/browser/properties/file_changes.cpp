@@ -12,7 +12,6 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/busy.h"
-#include "engine/capture/browser/crop_fractions.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application/application_services.h"
@@ -221,11 +220,10 @@ void CQvxInfoWindow::DeleteSelectedSettings() {
 
 void CQvxInfoWindow::AddCurrentSetting() {
     const bool isChanged = ChangeFile([this](CRawImageFile& file) {
-        std::unique_ptr<CImageSetting> setting = GetCaptureFlow()->GetImageData().MakeImageSetting();
+        std::unique_ptr<CImageSetting> setting = GetCaptureFlow()->MakeSettingFor(file);
         setting->SetName(file.MakeUniqueSettingName("* " + file.GetBaseName()));
         setting->SetCreated(GetCaptureFlow()->GetCurrentDateTime());
         setting->SetModified(setting->GetCreated());
-        KeepOrientation(*setting->GetDescription(), *GetCaptureFlow(), file);
         file.InsertSetting(std::move(setting));
     });
     if (!isChanged) return;

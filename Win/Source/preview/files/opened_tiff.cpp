@@ -93,7 +93,7 @@ void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
         GetImageData()->CopySettingsFrom(*MakeSettingOfTiff(source, *GetImageDescription()));
         return true;
     });
-    m_openedTiffProfile = GetImageCorrection()->GetInputProfile();
+    m_pCaptureFlow->SetProfileOfOpenedFile(GetImageCorrection()->GetInputProfile());
     ClearCrop();
     UpdateFromImageSetting(true);
     FitNewImage();
@@ -159,7 +159,7 @@ bool CPreviewWindow::FollowOpenedTiff() {
     if (obstacle.IsEmpty()) OpenTiff(file);
     if (m_pPreview->HasImage()) {
         if (changes) {
-            changes->GetCorrection()->SetInputProfile(m_openedTiffProfile);
+            changes->GetCorrection()->SetInputProfile(m_pCaptureFlow->GetProfileOfOpenedFile());
             if (GetSizeOfSource() != size) changes->GetDescription()->SetCrop(0, 0, 0, 0);
             m_pPreview->BeginHistoryWith(*changes);
         }
@@ -176,5 +176,5 @@ bool CPreviewWindow::FollowOpenedTiff() {
 void CPreviewWindow::KeepProfileOfOpenedTiff() {
     CImageCorrection& correction = *GetImageCorrection();
     if (IsOpenedTiffShown() && correction.GetInputProfile().GetName() == kDeviceProfileKey)
-        correction.SetInputProfile(m_openedTiffProfile);
+        correction.SetInputProfile(m_pCaptureFlow->GetProfileOfOpenedFile());
 }

@@ -2,6 +2,8 @@
 
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Source/preview/form_access.h"
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/base/file_system.h"
@@ -28,18 +30,27 @@ bool CSetupDraft::Load(std::int32_t setupId) {
     m_description.SetRotation(before.GetRotation());
     m_description.SetMirror(before.GetMirror());
     m_setupId = setupId;
+    m_profileOfOpenedFile.Clear();
     return true;
 }
 
+std::unique_ptr<CImageSetting> CSetupDraft::MakeSetup() const {
+    std::unique_ptr<CImageSetting> setup = CSetupHandler::MakeImageSetting(&m_correction, &m_description);
+    CCaptureFlow::ReplaceProfileOfFile(*setup->GetCorrection(), m_profileOfOpenedFile, nullptr);
+    return setup;
+}
+
 bool CSetupDraft::Save() {
-    return m_setups.ReplaceSetup(m_setupId, m_correction, m_description);
+    return m_setups.ReplaceSetup(m_setupId, *MakeSetup()->GetCorrection(), m_description);
 }
 
 bool CSetupDraft::SaveAs(const std::string& name) {
     const std::string storedName = CSetupHandler::MakeStorableName(name);
+    const std::unique_ptr<CImageSetting> setup = MakeSetup();
+    const CImageCorrection& correction = *setup->GetCorrection();
     std::int32_t id = m_setups.FindSetupByName(storedName, true);
-    const bool isSaved = id != -1 ? m_setups.ReplaceSetup(id, m_correction, m_description)
-                                  : m_setups.AddSetup(storedName, m_correction, m_description, id);
+    const bool isSaved = id != -1 ? m_setups.ReplaceSetup(id, correction, m_description)
+                                  : m_setups.AddSetup(storedName, correction, m_description, id);
     if (isSaved) m_setupId = id;
     return isSaved;
 }

@@ -2,11 +2,13 @@
 // from. The sheet owns it. Saving, renaming and deleting change the setups' files at once.
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 
+class CImageSetting;
 class CPreferences;
 class CSetupHandler;
 
@@ -22,6 +24,9 @@ public:
     std::string GetName() const;
     bool IsUserSetup() const;
 
+    // The picture's own, which no setup gets. One that was read from a setup or chosen by the user is stored.
+    void SetProfileOfOpenedFile(const CFileSpec& profile) { m_profileOfOpenedFile = profile; }
+
     // All return false on failure, which changes nothing.
     bool Load(std::int32_t setupId);
     bool Save();
@@ -35,9 +40,12 @@ public:
     void CopyTo(CImageCorrection& correction, CImageDescription& description) const;
 
 private:
+    std::unique_ptr<CImageSetting> MakeSetup() const;
+
     CSetupHandler& m_setups;
     CPreferences& m_preferences;
     CImageCorrection m_correction;
     CImageDescription m_description;
     std::int32_t m_setupId;
+    CFileSpec m_profileOfOpenedFile;
 };

@@ -12,7 +12,7 @@ public:
                 std::int32_t setupId, bool cameraMode, int firstPage, CWnd* parent);
     ~CSetupSheet() override;
 
-    const CSetupDraft& GetDraft() const { return m_draft; }
+    CSetupDraft& GetDraft() { return m_draft; }
     // The installed profiles or the device have changed.
     void RefreshICMPage() { m_colorPage.Refresh(); }
 

@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
@@ -133,6 +134,7 @@ void CMainFrame::RunSetupSheet(CPreviewWindow& form) {
     const CDeviceCommand command;
     CSetupSheet sheet(*GetImageCorrection(), *GetImageDescription(), form.GetCurrentSetupId(),
                       form.UseCameraSetups(), m_lastSetupPage, this);
+    sheet.GetDraft().SetProfileOfOpenedFile(form.GetCaptureFlow()->GetProfileOfOpenedFile());
     int result = IDCANCEL;
     {
         const ScopedValue open(m_pSetupSheet, &sheet);
