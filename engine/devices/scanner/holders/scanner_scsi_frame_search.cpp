@@ -71,6 +71,30 @@ void ReplaceDoubtfulSlide(std::vector<FoundFrame>& frames, const FramePosition& 
     frames = {MakeNominalFrame(position, limits, levels)};
 }
 
+// Where a frame lies in its holder.
+std::pair<float, float> GetSpan(const FoundFrame& frame) {
+    const float start = GetFrameManager().GetFrameFactor(frame.frameId, frame.variant);
+    return {start + frame.top, start + frame.bottom};
+}
+
+// The pictures of windows in which the detector has found none.
+void AddMissedFrames(std::vector<FoundFrame>& frames, std::span<const FramePosition> windows,
+                     const FrameLimits& limits) {
+    for (const FramePosition& window : windows) {
+        const FoundFrame missed = MakeNominalFrame(window, limits);
+        const auto [top, bottom] = GetSpan(missed);
+        const float mostOverlap = 0.15f * (bottom - top);
+        const bool isFound = std::ranges::any_of(frames, [&](const FoundFrame& frame) {
+            const auto [start, end] = GetSpan(frame);
+            return std::min(end, bottom) - std::max(start, top) > mostOverlap;
+        });
+        if (!isFound) frames.push_back(missed);
+    }
+    std::ranges::sort(frames, {}, GetSpan);
+    for (std::size_t i = 0; i < frames.size(); ++i)
+        frames[i].index = static_cast<std::uint8_t>(i);
+}
+
 // The levels between which a frame's film lies, as the automatic corrections find them in a preview: single
 // pixels don't count, nor does what is as small as a speck of dust. Where the holder's edge blurs into the
 // film, pixels are darker than any of the picture, and would become the white point of a negative.
@@ -188,7 +212,9 @@ public:
             detector.AddLine(line);
             std::array<std::int32_t, 3> means;
             const bool isFilm = !detector.IsEdgeLine(means);
-            if (m_nextLine == std::max(endLine - 50, firstLine + 1)) m_endsInFilm = means[1] < kOpenLight;
+            if (m_nextLine == std::max(endLine - 50, firstLine + 1))
+                m_endsInFilm = means[kGreen] < kOpenLight;
+            LookIntoWindows(means[kGreen]);
             const CFrameRuns::Event event = runs.AddLine(isFilm);
             if (event == CFrameRuns::Event::kFrameStarts) {
                 detector.Begin();
@@ -206,10 +232,45 @@ public:
     // Whether there was still film shortly before the end.
     bool EndsInFilm() const { return m_endsInFilm; }
 
+    // Looks into a window of the holder while the frames are searched.
+    void Watch(const FramePosition& position, double start, double length) {
+        // Its neighbours may reach into it.
+        constexpr double margin = 0.15;
+        m_windows.push_back(
+            {position, ToLines(start + margin * length), ToLines(start + (1 - margin) * length)});
+    }
+    // Those with film in them that isn't blank.
+    std::vector<FramePosition> GetWindowsWithPictures() const {
+        std::vector<FramePosition> positions;
+        for (const Window& window : m_windows) {
+            const auto range = window.isOpen ? std::nullopt : window.levels.Get(kGreen);
+            if (range && range->second - range->first > range->second / 4)
+                positions.push_back(window.position);
+        }
+        return positions;
+    }
+
 private:
+    static constexpr std::int32_t kGreen = 1;
     static constexpr std::int32_t kOpenLight = 15000;
     // In centimetres: three pixels of a preview.
     static constexpr double kDetail = 0.02;
+
+    struct Window {
+        FramePosition position;
+        std::int32_t firstLine;
+        std::int32_t endLine;
+        FilmRange levels{};
+        bool isOpen = false;
+    };
+
+    void LookIntoWindows(std::int32_t green) {
+        for (Window& window : m_windows) {
+            if (m_nextLine <= window.firstLine || m_nextLine > window.endLine) continue;
+            window.isOpen |= green >= kOpenLight;
+            window.levels.AddLine(*m_detector, SaturateToInt(kDetail * m_pixelsPerCm));
+        }
+    }
 
     std::int32_t ToLines(double centimetres) const { return SaturateToInt(centimetres * m_linesPerCm); }
     double GetCentre() const {
@@ -298,6 +359,7 @@ private:
     std::optional<CFilmDetector> m_detector;
     CFilmDetector::Edges m_seen;
     FilmRange m_levels;
+    std::vector<Window> m_windows;
     bool m_endsInFilm = false;
 };
 
@@ -394,10 +456,20 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
                                         }));
     const double linesPerInch = m_model == kScannerT70 ? 200 : 100;
     FrameSweep sweep(*this, start, end - start, linesPerInch);
+
+    // A strip is searched as a whole, and a picture by night shows the detector nothing. But its window is
+    // known.
+    const bool isMounted = GetHolderType() == kHolderStripFeeder || search.frameId == kFrameSlide;
+    const bool detectsEdges = search.mode == FrameSearchMode::kDetectEdges;
+    std::vector<FramePosition> windows;
+    if (detectsEdges && !isMounted && positions.size() == 1) {
+        manager.ListFramePositions(search.frameId, search.frameId, CFrameManager::kAllPositions, windows);
+        for (const FramePosition& window : windows)
+            sweep.Watch(window, startOf(window), lengthOf(window));
+    }
     SendScanCommand(ScanCommand::kScan, 8);
 
     // A nominal frame is one frame, whatever gaps its picture seems to have.
-    const bool detectsEdges = search.mode == FrameSearchMode::kDetectEdges;
     const std::int32_t longestGap = detectsEdges ? SaturateToInt(linesPerInch * kLongestGapInches)
                                                  : std::numeric_limits<std::int32_t>::max();
     for (const FramePosition& position : positions) {
@@ -419,10 +491,9 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
         }
     }
     StopScanMotion();
-    const bool isMounted = GetHolderType() == kHolderStripFeeder || search.frameId == kFrameSlide;
-    if (isMounted && detectsEdges && !m_link.IsStopped()) {
-        ReplaceDoubtfulSlide(frames, positions.front(), search.limits);
-    }
+    if (!detectsEdges || m_link.IsStopped()) return;
+    if (isMounted) ReplaceDoubtfulSlide(frames, positions.front(), search.limits);
+    if (windows.size() > 1) AddMissedFrames(frames, sweep.GetWindowsWithPictures(), search.limits);
 }
 
 // With the optics that the frame's scan will have.

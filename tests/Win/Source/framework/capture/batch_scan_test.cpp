@@ -159,14 +159,24 @@ TEST_F(BatchScanTest, PicturesTakenByNightAreScannedWholeAndAreNotBlack) {
     EXPECT_EQ(errors, "");
 }
 
-TEST_F(BatchScanTest, ANegativeOfANightIsNotLeftOutOfItsStripAtFullSize) {
-    Connect({.film = Film::Negative,
-             .holder = Holder::Strip24x36x4,
-             .scenes = {nullptr, std::make_shared<NightScene>(0.1f), nullptr, nullptr}});
-    constexpr std::int32_t fullSize = 2;
-    preferences.SetCropOption(fullSize);
-    EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
-    EXPECT_EQ(browser.GetImageCount(), 4);
+TEST_F(BatchScanTest, ANegativeOfANightIsNotLeftOutOfItsStripAsABlankOneIs) {
+    constexpr std::int32_t autoDetection = 0, fullSize = 2;
+    constexpr float moon = 0.1f, nothing = 0;
+    const struct {
+        std::int32_t cropOption;
+        float light;
+        std::int32_t frames;
+    } cases[] = {{autoDetection, moon, 4}, {autoDetection, nothing, 3}, {fullSize, moon, 4}};
+    for (const auto& [cropOption, light, frames] : cases) {
+        SCOPED_TRACE(testing::Message() << cropOption << ", " << light);
+        Connect({.film = Film::Negative,
+                 .holder = Holder::Strip24x36x4,
+                 .scenes = {nullptr, std::make_shared<NightScene>(light), nullptr, nullptr}});
+        preferences.SetCropOption(cropOption);
+        const std::int32_t before = browser.GetImageCount();
+        EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+        EXPECT_EQ(browser.GetImageCount() - before, frames);
+    }
 }
 
 TEST_F(BatchScanTest, AFailingPositionIsListedAndTheBatchGoesOn) {
