@@ -80,6 +80,7 @@ void CSimulatedBankBack::OnPowerUp() {
     m_isLive = false;
     m_liveFrameAt.reset();
     GetPage(kCapturePage)[8] = 0;
+    PutLittleEndian(GetPage(kEepromPage), 88, 4, GetSerial());
     UseStoredAdcCodes();
     Announce(kRebooted);
 }

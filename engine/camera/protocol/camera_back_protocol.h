@@ -565,6 +565,7 @@ private:
     std::vector<CalibrationKey> m_calibrationKeys;
     // Shared only so that this header and the destructor need not know the class.
     std::shared_ptr<CY58_ImageDirectory> m_directory;
+    std::uint32_t m_backOfDirectory = 0;
     std::array<std::uint8_t, 32> m_writtenHeader{};
 
     std::uint32_t m_releaseDelay = 80;

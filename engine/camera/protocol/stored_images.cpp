@@ -263,11 +263,14 @@ void CCameraBackProtocol::ExtractImageDirectory() {
         return;
     }
     if (m_camera) m_directory = std::make_shared<CY58_ImageDirectory>(*m_camera);
+    m_backOfDirectory = GetSerialNumber();
 }
 
 CY58_ImageDirectory* CCameraBackProtocol::GetImageDirectory() {
     if (!HasIdentification() || IsNoBodySerial()) return nullptr;
-    if (!m_directory) ExtractImageDirectory();
+    // Another back of the same kind may have come to the cable.
+    const std::uint32_t back = GetSerialNumber();
+    if (!m_directory || (back != 0 && back != m_backOfDirectory)) ExtractImageDirectory();
     return m_directory.get();
 }
 

@@ -57,18 +57,24 @@ bool IsCutOff(const FoundFrame& frame, double length) {
     return frame.bottom > length - 2 * lineDistance && frame.top > 2 * kStripOverlap;
 }
 
-// A mounted slide may be too dark for its edges to be found. The whole frame is scanned then.
+// Of a small-format picture. Too dark a one has no edges that can be found, or only those of its lights.
+bool IsWholePicture(const FoundFrame& frame) {
+    const auto [shorter, longer] = std::minmax({frame.right - frame.left, frame.bottom - frame.top});
+    return shorter >= 2.2f && longer >= 3.3f;
+}
+
+// With the levels that were found.
+FoundFrame WidenToNominalFrame(FoundFrame frame, const FramePosition& position, const FrameLimits& limits) {
+    frame.focusLine = 0;
+    return MakeNominalFrame(position, limits, frame);
+}
+
 void ReplaceDoubtfulSlide(std::vector<FoundFrame>& frames, const FramePosition& position,
                           const FrameLimits& limits) {
-    if (frames.size() > 1) return;
-    FoundFrame levels;
-    if (!frames.empty()) {
-        levels = frames.front();
-        const auto [shorter, longer] = std::minmax({levels.right - levels.left, levels.bottom - levels.top});
-        if (shorter >= 2.2f && longer >= 3.3f) return;
-        levels.focusLine = 0;
-    }
-    frames = {MakeNominalFrame(position, limits, levels)};
+    if (frames.empty())
+        frames = {MakeNominalFrame(position, limits)};
+    else if (frames.size() == 1 && !IsWholePicture(frames.front()))
+        frames = {WidenToNominalFrame(frames.front(), position, limits)};
 }
 
 // Where a frame lies in its holder.
@@ -77,18 +83,25 @@ std::pair<float, float> GetSpan(const FoundFrame& frame) {
     return {start + frame.top, start + frame.bottom};
 }
 
-// The pictures of windows in which the detector has found none.
-void AddMissedFrames(std::vector<FoundFrame>& frames, std::span<const FramePosition> windows,
-                     const FrameLimits& limits) {
+// The same for a strip in a holder with windows.
+void ReplaceDoubtfulPictures(std::vector<FoundFrame>& frames, std::span<const FramePosition> windows,
+                             const FrameLimits& limits) {
+    const std::int16_t filmType = frames.empty() ? FoundFrame().filmType : frames.front().filmType;
     for (const FramePosition& window : windows) {
-        const FoundFrame missed = MakeNominalFrame(window, limits);
+        FoundFrame missed = MakeNominalFrame(window, limits);
         const auto [top, bottom] = GetSpan(missed);
         const float mostOverlap = 0.15f * (bottom - top);
-        const bool isFound = std::ranges::any_of(frames, [&](const FoundFrame& frame) {
+        const auto isInWindow = [&](const FoundFrame& frame) {
             const auto [start, end] = GetSpan(frame);
             return std::min(end, bottom) - std::max(start, top) > mostOverlap;
-        });
-        if (!isFound) frames.push_back(missed);
+        };
+        const auto found = std::ranges::find_if(frames, isInWindow);
+        if (found == frames.end()) {
+            missed.filmType = filmType;
+            frames.push_back(missed);
+        } else if (!IsWholePicture(*found) && std::ranges::count_if(frames, isInWindow) == 1) {
+            *found = WidenToNominalFrame(*found, window, limits);
+        }
     }
     std::ranges::sort(frames, {}, GetSpan);
     for (std::size_t i = 0; i < frames.size(); ++i)
@@ -493,7 +506,7 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
     StopScanMotion();
     if (!detectsEdges || m_link.IsStopped()) return;
     if (isMounted) ReplaceDoubtfulSlide(frames, positions.front(), search.limits);
-    if (windows.size() > 1) AddMissedFrames(frames, sweep.GetWindowsWithPictures(), search.limits);
+    if (windows.size() > 1) ReplaceDoubtfulPictures(frames, sweep.GetWindowsWithPictures(), search.limits);
 }
 
 // With the optics that the frame's scan will have.

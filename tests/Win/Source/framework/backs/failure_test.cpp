@@ -594,6 +594,17 @@ TEST_F(BackFailure, ACancelledCopyOfTheCalibrationIsMadeUpForAtTheNextCapture) {
     ExpectNoDefects(picture, *back, 0);
 }
 
+TEST_F(BackFailure, AnotherBankBackOnTheCableBringsItsOwnCalibration) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
+    ASSERT_NE(camera->GetProtocol()->GetImageDirectory(), nullptr);
+    back->Unplug();
+    ASSERT_TRUE(PollUntil(BackStatus::kNoBack));
+    back->BecomeAnother(4711);
+    ASSERT_TRUE(Settle());
+    EXPECT_EQ(camera->GetProtocol()->GetSerialNumber(), 4711U);
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+}
+
 TEST_F(BackFailure, AStoppedCopyOfAnOldBacksGainMapIsMadeUpForAtTheNextCapture) {
     struct : CProgress {
         bool CheckCancel() override { return isStopped; }

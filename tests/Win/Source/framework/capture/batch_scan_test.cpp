@@ -161,12 +161,13 @@ TEST_F(BatchScanTest, PicturesTakenByNightAreScannedWholeAndAreNotBlack) {
 
 TEST_F(BatchScanTest, ANegativeOfANightIsNotLeftOutOfItsStripAsABlankOneIs) {
     constexpr std::int32_t autoDetection = 0, fullSize = 2;
-    constexpr float moon = 0.1f, nothing = 0;
+    constexpr float moon = 0.1f, town = 0.6f, nothing = 0;
     const struct {
         std::int32_t cropOption;
         float light;
         std::int32_t frames;
-    } cases[] = {{autoDetection, moon, 4}, {autoDetection, nothing, 3}, {fullSize, moon, 4}};
+    } cases[] = {
+        {autoDetection, moon, 4}, {autoDetection, town, 4}, {autoDetection, nothing, 3}, {fullSize, moon, 4}};
     for (const auto& [cropOption, light, frames] : cases) {
         SCOPED_TRACE(testing::Message() << cropOption << ", " << light);
         Connect({.film = Film::Negative,
@@ -176,6 +177,11 @@ TEST_F(BatchScanTest, ANegativeOfANightIsNotLeftOutOfItsStripAsABlankOneIs) {
         const std::int32_t before = browser.GetImageCount();
         EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
         EXPECT_EQ(browser.GetImageCount() - before, frames);
+        for (std::int32_t index = before; index < browser.GetImageCount(); ++index) {
+            CRawImageFile& file = *browser.GetImage(index);
+            EXPECT_NEAR(1.0 * file.GetHeight() / file.GetWidth(), 1.5, 0.1) << index - before;
+            EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetFilmType(), kFilmColorNegative);
+        }
     }
 }
 
