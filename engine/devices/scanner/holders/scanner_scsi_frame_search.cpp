@@ -69,6 +69,12 @@ FoundFrame WidenToNominalFrame(FoundFrame frame, const FramePosition& position, 
     return MakeNominalFrame(position, limits, frame);
 }
 
+// Whether less was found than the opening of that size shows. A strip has a whole row of pictures.
+bool IsCutShort(const FoundFrame& frame, double length, double width) {
+    constexpr double holder = 0.6;
+    return length < 1.6 * width && frame.bottom - frame.top < 0.9 * (length - holder);
+}
+
 void ReplaceDoubtfulSlide(std::vector<FoundFrame>& frames, const FramePosition& position,
                           const FrameLimits& limits) {
     if (frames.empty())
@@ -202,6 +208,7 @@ public:
     std::vector<FoundFrame> FindFrames(const FramePosition& position, double start, double length,
                                        const Rules& rules) {
         m_endsInFilm = false;
+        m_openLines = 0;
         const std::int32_t firstLine = ToLines(start);
         const std::int32_t endLine = std::min(firstLine + ToLines(length), m_endLine);
         while (m_nextLine < firstLine && ReadLine()) {
@@ -227,6 +234,7 @@ public:
             const bool isFilm = !detector.IsEdgeLine(means);
             if (m_nextLine == std::max(endLine - 50, firstLine + 1))
                 m_endsInFilm = means[kGreen] < kOpenLight;
+            m_openLines += means[kGreen] >= kOpenLight;
             LookIntoWindows(means[kGreen]);
             const CFrameRuns::Event event = runs.AddLine(isFilm);
             if (event == CFrameRuns::Event::kFrameStarts) {
@@ -244,6 +252,9 @@ public:
 
     // Whether there was still film shortly before the end.
     bool EndsInFilm() const { return m_endsInFilm; }
+
+    // Of the stretch that was searched last.
+    int CountOpenLines() const { return m_openLines; }
 
     // Looks into a window of the holder while the frames are searched.
     void Watch(const FramePosition& position, double start, double length) {
@@ -374,6 +385,7 @@ private:
     FilmRange m_levels;
     std::vector<Window> m_windows;
     bool m_endsInFilm = false;
+    int m_openLines = 0;
 };
 
 // --- One position ---
@@ -499,6 +511,11 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
         // A picture by night shows nothing to the detector. An empty place would be open light.
         if (found.empty() && sweep.EndsInFilm() && !m_link.IsStopped())
             found = {MakeNominalFrame(position, search.limits)};
+        // What is as dark as the holder may be the road under an evening sky. Where a smaller film ends,
+        // light passes. On the T20's glass the film may lie anywhere.
+        if (detectsEdges && m_model != kScannerT20 && found.size() == 1 && sweep.CountOpenLines() == 0 &&
+            IsCutShort(found.front(), lengthOf(position), width))
+            found = {WidenToNominalFrame(found.front(), position, search.limits)};
         for (const FoundFrame& frame : found) {
             Append(frames, detectsEdges ? frame : MakeNominalFrame(position, search.limits, frame));
         }

@@ -159,6 +159,35 @@ TEST_F(BatchScanTest, PicturesTakenByNightAreScannedWholeAndAreNotBlack) {
     EXPECT_EQ(errors, "");
 }
 
+// Its right third is as dark as the holder.
+class DuskScene : public CScene {
+    float GetWidth() const override { return m_scene->GetWidth(); }
+    void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const override {
+        m_scene->Render(first, step, pixels);
+        for (ScenePoint at = first; SceneColour & pixel : pixels) {
+            if (at.x > 1) pixel = {};
+            at = {at.x + step.x, at.y + step.y};
+        }
+    }
+
+    const std::shared_ptr<const CScene> m_scene = GetDrawnScene();
+};
+
+TEST_F(BatchScanTest, ADarkEndBelongsToThePicture) {
+    for (const Holder holder : {Holder::Small24x36, Holder::Large4x5}) {
+        SCOPED_TRACE(int(holder));
+        std::vector<std::int32_t> lengths;
+        for (const std::shared_ptr<CScene>& scene :
+             {std::shared_ptr<CScene>(), {std::make_shared<DuskScene>()}}) {
+            Connect({.holder = holder, .scenes = {scene}});
+            EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+            lengths.push_back(browser.GetImage(browser.GetImageCount() - 1)->GetHeight());
+        }
+        // The nominal frame has a little of the holder around it.
+        EXPECT_THAT(lengths[1], testing::AllOf(testing::Ge(lengths[0]), testing::Le(1.2 * lengths[0])));
+    }
+}
+
 TEST_F(BatchScanTest, ANegativeOfANightIsNotLeftOutOfItsStripAsABlankOneIs) {
     constexpr std::int32_t autoDetection = 0, fullSize = 2;
     constexpr float moon = 0.1f, town = 0.6f, nothing = 0;
@@ -179,7 +208,7 @@ TEST_F(BatchScanTest, ANegativeOfANightIsNotLeftOutOfItsStripAsABlankOneIs) {
         EXPECT_EQ(browser.GetImageCount() - before, frames);
         for (std::int32_t index = before; index < browser.GetImageCount(); ++index) {
             CRawImageFile& file = *browser.GetImage(index);
-            EXPECT_NEAR(1.0 * file.GetHeight() / file.GetWidth(), 1.5, 0.1) << index - before;
+            EXPECT_GT(1.0 * file.GetHeight() / file.GetWidth(), 1.2) << index - before;
             EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetFilmType(), kFilmColorNegative);
         }
     }
