@@ -2,6 +2,7 @@
 // shown.
 
 #include <optional>
+#include <tuple>
 
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/flow/capture_flow.h"
@@ -27,6 +28,15 @@ constexpr std::uint16_t kStoredScanResolution = 300;
 void KeepOrientation(CImageDescription& description, const CImageDescription* own) {
     description.SetRotation(own ? own->GetRotation() : 0);
     description.SetMirror(own && own->GetMirror());
+}
+
+bool AreOfOneDevice(const CSourceInfo& one, const CSourceInfo& other) {
+    const auto getDevice = [](const CSourceInfo& source) {
+        const CRawCaptureInfo* const capture = source.GetCaptureInfo();
+        return std::tuple(source.GetSourceKind(), source.GetDeviceModel(), source.GetSerialNumber(),
+                          capture ? capture->m_nBackSerial : 0);
+    };
+    return getDevice(one) == getDevice(other);
 }
 
 }  // namespace
@@ -78,7 +88,7 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeSettingFor(CRawImageFile& image
     std::unique_ptr<CImageSetting> setting =
         source ? m_imageData.MakeImageSetting(*source) : m_imageData.MakeImageSetting();
     const CImageSetting* own = image.GetCurrentSetting();
-    if (!source) ReplaceProfileOfFile(*setting->GetCorrection(), GetProfileOfOpenedFile(), own);
+    if (!source) ReplaceProfileOfFile(*setting->GetCorrection(), GetProfileOfPictureBeside(image), own);
     KeepOrientation(*setting->GetDescription(), IsCurrentImage(image.GetFileSpec())
                                                     ? m_imageData.GetDescription()
                                                 : own ? own->GetDescription()
@@ -90,6 +100,18 @@ CFileSpec CCaptureFlow::GetProfileOfOpenedFile() const {
     const bool isShown = m_nDisplayState == DisplayState::kNothing &&
                          m_imageData.GetActiveSource() == m_imageData.GetScanner(kSourceFile);
     return isShown ? m_profileOfOpenedFile : CFileSpec();
+}
+
+CFileSpec CCaptureFlow::GetProfileOfPictureBeside(CRawImageFile& other) const {
+    if (const CFileSpec profile = GetProfileOfOpenedFile(); !profile.GetName().empty()) return profile;
+    const std::optional<CSourceInfo> itsSource = other.ReadSourceInfo();
+    const std::optional<CSourceInfo> source =
+        IsCurrentImageSet() ? CRawImageFile(GetCurrentImageSpec()).ReadSourceInfo() : std::nullopt;
+    CColorServices* const colors = m_imageData.GetColorManager();
+    if (!source || !itsSource || !colors || AreOfOneDevice(*source, *itsSource)) return {};
+    CFileSpec ofDevice;
+    ofDevice.SetName(kDeviceProfileKey);
+    return colors->ResolveProfileKey(ofDevice, kProfileInput);
 }
 
 void CCaptureFlow::ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,

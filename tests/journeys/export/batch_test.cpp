@@ -209,6 +209,18 @@ TEST_F(BatchJourney, ScansKeepTheirColoursWhenTheyGetTheSettingsOfAnOpenedFile) 
         addSetting("b.qvx");
         EXPECT_EQ(getProfile("b.qvx").GetName(), ofScanner.GetName());
 
+        // A capture gets none of the scanner's either.
+        TestCapture(250, 190).Write(InFolder("capture.qvx"));
+        user.WaitUntil([] { return Folder().FindImage(InFolder("capture.qvx")); });
+        const CFileSpec ofBack = getProfile("capture.qvx");
+        ASSERT_NE(ofBack.GetName(), ofScanner.GetName());
+        user.Do([] { Form().ShowImage(InFolder("c.qvx")); });
+        WaitForPicture(user);
+        ASSERT_EQ(GetImageCorrection()->GetInputProfile().GetName(), ofScanner.GetName());
+        addSetting("capture.qvx");
+        EXPECT_EQ(getProfile("capture.qvx").GetName(), ofBack.GetName());
+        open();
+
         // The settings are carried over while the user looks at one picture after the other.
         user.Do([] { Form().ShowImage(InFolder("a.qvx"), CCaptureFlow::kCurrentSetting, false); });
         WaitForPicture(user);
