@@ -30,7 +30,13 @@ void CValueTable::Attach(UINT id, CWnd* dialog, std::initializer_list<const char
 // --- The dialog ---
 
 bool CScannerServiceDialog::RequireScanner() {
-    return Succeeded(m_scanner.EnsureConnected() ? ScanStatus::kOK : m_scanner.GetConnectionFailure());
+    if (!Succeeded(m_scanner.EnsureConnected() ? ScanStatus::kOK : m_scanner.GetConnectionFailure()))
+        return false;
+    (void)m_scanner.CheckSerialNumber();
+    if (m_serialNumber.empty()) m_serialNumber = m_scanner.GetSerialText();
+    if (m_serialNumber == m_scanner.GetSerialText()) return true;
+    Tell("Another scanner is connected now. Close this window and open it again.");
+    return false;
 }
 
 bool CScannerServiceDialog::Succeeded(ScanStatus status) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <string>
 
 #include "Win/Source/framework/dialogs/theme_dialog.h"
 #include "Win/Source/setups/forms/table_ctrl.h"
@@ -25,7 +26,8 @@ protected:
     CScannerServiceDialog(UINT templateId, CScannerSCSI& scanner, CWnd* parent)
         : CThemeDialog(templateId, parent), m_scanner(scanner) {}
 
-    // Tells the user when the scanner is not there.
+    // Tells the user when the scanner is not there, or isn't the one that the first call has found: what the
+    // window shows belongs to that.
     bool RequireScanner();
     // Shows the text of an error; true for kOK.
     bool Succeeded(ScanStatus status);
@@ -38,4 +40,7 @@ protected:
     static constexpr std::int32_t kFarthestPosition = 10'000'000;
 
     CScannerSCSI& m_scanner;
+
+private:
+    std::string m_serialNumber;
 };

@@ -111,6 +111,22 @@ TEST_F(ServiceJourney, TheFocusCalibrationMendsAWrongFocus) {
     });
 }
 
+TEST_F(ServiceJourney, MotorPositionsAreNotWrittenIntoAnotherScanner) {
+    ConnectScanner({});
+    Run([&](User& user) {
+        EnterServiceMode();
+        const int focus = Row(3).focus;
+        CWnd& positions = Open(user, "Motor positions", "Motor Positions");
+        user.Enter(user.Control(positions, 1001), std::to_string(focus + 5000));
+        user.Do([&] { m_scanner->BecomeAnother("RT70009876"); });
+        const auto ofOther = m_scanner->GetPage(kFocusPage, false);
+        user.ExpectBox("Another scanner is connected now");
+        user.Click(user.Control(positions, IDOK));
+        Finish(user, positions, IDCANCEL);
+        EXPECT_EQ(m_scanner->GetPage(kFocusPage, false), ofOther);
+    });
+}
+
 TEST_F(ServiceJourney, AFocusCalibrationWithoutItsSheetFailsAndChangesNothing) {
     ConnectScanner({.film = Film::Blank});
     Run([&](User& user) {

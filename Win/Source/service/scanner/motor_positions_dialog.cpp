@@ -41,7 +41,10 @@ bool CNewMotorPositionsDialog::OnInitDialog() {
                    {GetLocalizedString("Position", 61010), GetLocalizedString("Focus", 61011),
                     GetLocalizedString("Zoom", 61012), GetLocalizedString("Value", 61013)},
                    2);
-    ListKeys();
+    if (RequireScanner()) {
+        m_optics = m_scanner.GetOpticsTable();
+        ListKeys();
+    }
     for (int row = 0; row < std::ssize(m_keys); ++row)
         ShowRow(row);
     m_table.SelectRow(0);
@@ -107,6 +110,7 @@ bool CNewMotorPositionsDialog::TakeFields() {
         return ReadNumber(id, -kFarthestPosition, kFarthestPosition, value);
     };
     if (!read(kFocus, values.focus) || !read(kZoom, values.zoom) || !read(kValue, values.value)) return false;
+    m_isChanged |= values != m_optics.GetRow(m_keys[row]);
     m_optics.SetRow(m_keys[row], values);
     ShowRow(row);
     return true;
@@ -114,12 +118,12 @@ bool CNewMotorPositionsDialog::TakeFields() {
 
 void CNewMotorPositionsDialog::OnOK() {
     if (!TakeFields()) return;
-    const COpticsTable former = m_scanner.GetOpticsTable();
-    if (m_optics.GetRows() == former.GetRows()) return CScannerServiceDialog::OnOK();
+    if (!m_isChanged) return CScannerServiceDialog::OnOK();
     // The next start would replace them by the model's defaults.
     if (!m_optics.CheckOpticsPlausible())
         return Tell(GetLocalizedString("A value is too far from this model's usual one.", 61017));
     if (!RequireScanner()) return;
+    const COpticsTable former = m_scanner.GetOpticsTable();
 
     const bool isPermanent =
         IsServiceCalibrationMode() &&

@@ -27,6 +27,7 @@ private:
     void OnImportCcdLog();
 
     COpticsTable m_optics;
+    bool m_isChanged = false;
     // Of the table's rows.
     std::vector<std::int32_t> m_keys;
     CValueTable m_table;

@@ -110,7 +110,7 @@ bool CServicePositionT50Dialog::TakeField() {
 // --- Moving ---
 
 void CServicePositionT50Dialog::OnMoveThere() {
-    if (!TakeField()) return;
+    if (!TakeField() || !RequireScanner()) return;
     const DrumPosition position = m_positions[m_table.GetSelectedRow()].position;
     const bool isOnFlatbed = position >= DrumPosition::FlatbedHome && position <= DrumPosition::Fbnh;
     const CWaitCursor wait;
@@ -128,6 +128,7 @@ DrumPosition CServicePositionT50Dialog::GetHomeOfDrum() const {
 
 void CServicePositionT50Dialog::OnFindHome(UINT id) {
     const bool flatbed = id == kFindFlatbedHome;
+    if (!RequireScanner()) return;
     std::optional<CWaitCursor> wait(std::in_place);
     const std::int32_t home = m_scanner.FindHomePosition(flatbed);
     wait.reset();
@@ -162,6 +163,7 @@ void CServicePositionT50Dialog::OnParkRail() {
 void CServicePositionT50Dialog::OnOK() {
     if (!TakeField()) return;
     if (!m_isChanged) return CScannerServiceDialog::OnOK();
+    if (!RequireScanner()) return;
     const bool isPermanent =
         IsServiceCalibrationMode() &&
         Confirm(GetLocalizedString("Do you want to update the factory flash values too?", 41470));
