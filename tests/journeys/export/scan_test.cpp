@@ -95,6 +95,23 @@ TEST_F(ScanJourney, TheOpenWindowFollowsTheChosenScanner) {
     });
 }
 
+TEST_F(ScanJourney, AStripInTheFeedersPlaceIsSeenBeforeTheScan) {
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::SlideFeeder});
+    });
+    Run([&](User& user) {
+        CWnd& window = OpenScanWindow(user);
+        const CWnd& feeder = user.Control(window, kUseFeeder);
+        scanner->Load(Holder::Strip24x36x4, Film::Slide);
+        user.Click(user.Control(window, kScan));
+        EXPECT_FALSE(feeder.IsWindowEnabled());
+        user.Click(user.Control(window, kScan));
+        WaitForTasks(user);
+        EXPECT_EQ(Folder().GetImageCount(), 4);
+    });
+}
+
 // The click on Scan may be the one that activates the window.
 TEST_F(ScanJourney, TheOpenWindowShowsTheCropThatItWillScanWith) {
     Insert(Holder::Strip24x36x4);

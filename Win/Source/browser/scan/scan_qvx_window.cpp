@@ -305,7 +305,9 @@ void CScanQvxWindow::OnScan() {
     if (!form || CBusyLock::IsBusy()) return;
     if (form->IsCameraMode() || !form->IsCurrentDeviceHardware(true) || !GetDeviceScanner())
         return ShowCatalogueText(kMessScannerErrors, kNoScannerText);
-    // Another scanner or feeder has other choices, which the user shall see first.
+    // Another scanner or feeder has other choices, which the user shall see first. Only the scanner knows
+    // what is inserted now.
+    (void)GetDeviceScanner()->EnsureConnected();
     if (!m_refreshed || ReadScanner() != m_scanner) return Refresh();
     if (!form->ConfirmLeavingImage()) return;
 
