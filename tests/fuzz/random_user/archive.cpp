@@ -4,10 +4,12 @@
 #include <gtest/gtest-spi.h>
 
 #include <QApplication>
+#include <chrono>
 #include <csignal>
 #include <map>
 #include <random>
 
+#include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/framework/combo_boxes/separator_combo_box.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
@@ -157,9 +159,20 @@ private:
         CSimulatedDevice& device = *Pick(m_plugged);
         device.Inject({.kind = Fault::Kind::Unplug});
         AnnounceDeviceChange(*m_user);
+        // Another one of the same model may come in its place.
+        const bool isReplaced = Roll(2) == 0;
+        if (isReplaced) {
+            const int unit = 4711 + Roll(2);
+            if (auto* back = dynamic_cast<CSimulatedBack*>(&device)) back->BecomeAnother(unit);
+            if (auto* scanner = dynamic_cast<CSimulatedScanner*>(&device))
+                scanner->BecomeAnother("RT7000" + std::to_string(unit));
+        }
         for (CSimulatedDevice* each : m_plugged)
             each->ClearFaults();
         AnnounceDeviceChange(*m_user);
+        // Then a back soon begins to hand over its calibration.
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(isReplaced ? 3 : 0);
+        m_user->WaitUntil([&] { return std::chrono::steady_clock::now() >= end; });
     }
     // The user goes on while the file is written.
     void Save() {
@@ -502,6 +515,7 @@ void RandomArchivist::Perform(const Deed& deed) {
     std::fprintf(stderr, "%d: %s\n", ++m_steps, deed.name);
     SCOPED_TRACE(std::to_string(m_steps) + ": " + deed.name);
     m_mayChangePicture = deed.changesPicture;
+    m_user->WaitUntil([] { return !CProgressPC::GetCurrent(); });
     (this->*deed.act)();
     WaitForPicture(*m_user);
     Check(deed);
