@@ -162,7 +162,15 @@ TEST_F(ServiceJourney, TheWhiteCalibrationGivesTheScannerItsTables) {
         EXPECT_TRUE(FileOrFolderExists(file));
         EXPECT_TRUE(user.Control(Form(), kCaptureButton).IsWindowEnabled());
 
-        ASSERT_TRUE(DeleteFile(file));
+        // Another scanner on the cable has its own file.
+        m_scanner->BecomeAnother("RT70009876");
+        user.ExpectBox("White calibration was successfully finished");
+        Finish(user, Open(user, "White Calibration", "White Calibration"), IDOK);
+        const CString ofOther = GetDeviceScanner()->GetWhiteCalibrationPath(WhiteSet::kNormal).GetFullPath();
+        EXPECT_NE(ofOther, file);
+        EXPECT_TRUE(FileOrFolderExists(ofOther));
+
+        ASSERT_TRUE(DeleteFile(ofOther));
         user.Do([] {
             Form().RunServiceCommand([] { RunSelectiveWhiteCalibration(*GetDeviceScanner(), &Form()); });
         });
@@ -171,7 +179,7 @@ TEST_F(ServiceJourney, TheWhiteCalibrationGivesTheScannerItsTables) {
         user.Select(user.Control(choice, 1313), "4");
         user.SavePicture("Selective");
         Finish(user, choice, IDOK);
-        EXPECT_TRUE(FileOrFolderExists(file));
+        EXPECT_TRUE(FileOrFolderExists(ofOther));
     });
 }
 

@@ -29,6 +29,8 @@ constexpr std::int32_t kStringFocusCalibrationRuns = 45049;
 void CPreviewWindow::RunServiceCommand(const std::function<void()>& work, std::int32_t statusId) {
     if (m_bServiceCommandRunning || IsAppQuitting()) return;
     const CDeviceCommand command;
+    // What is calibrated goes into the files of the scanner that is there now.
+    m_pDeviceManager->RefreshSelectedScanner();
     const ScopedValue running(m_bServiceCommandRunning, true);
     m_pPreview->StopRendering();
     m_pPreview->ShowStatusMessage(statusId);

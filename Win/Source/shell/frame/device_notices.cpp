@@ -76,7 +76,11 @@ void FollowDeviceChange(CPreviewWindow& form) {
     CStillImageManager* list = GetSystemDeviceList();
     if (list) list->SetRefreshNeeded();
     const bool hasDevices = !list || !list->GetPortNames(true, CStillImageManager::MakeVendorList()).empty();
-    if (IsCurrentDevicePresent(form, list)) return Log("Device change - but not my current target :-)...");
+    if (IsCurrentDevicePresent(form, list)) {
+        // Another scanner of the model may have taken its place, and has files of its own.
+        form.GetDeviceManager()->RefreshSelectedScanner();
+        return Log("Device change - but not my current target :-)...");
+    }
 
     Log("changed_devlist is TRUE but current_device_found is NULL -> calls "
         "m_PreviewWindow->ReInititializeDeviceManager");
