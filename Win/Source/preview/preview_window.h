@@ -218,6 +218,7 @@ public:
     // the settings of the shown one, if wanted, in place of its own.
     bool StepImage(std::int32_t index, UINT key, bool carrySettingsOver);
     void DeleteSelectedImages();
+    static CString DescribeReplacedPicture(const CFileSpec& file);
     // Without a file: the browser's work list.
     void RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin);
     // One that somebody else has deleted or moved leaves the list and the preview. With changes that its file

@@ -304,6 +304,8 @@ public:
     // What a listed image looks like to the user, whether the changes of the current one could be stored or
     // not. Null for a file without settings.
     std::unique_ptr<CImageSetting> CopySettingAsSeen(CRawImageFile& image);
+    // Its file has another picture now: a memory card was exchanged, for example.
+    bool IsShownPictureReplaced() const;
     // The settings in use, or others, for a stored image that may be another one: it stays rotated and
     // mirrored as it is now, on the screen when it is shown there, otherwise in its file.
     std::unique_ptr<CImageSetting> MakeSettingFor(CRawImageFile& image,

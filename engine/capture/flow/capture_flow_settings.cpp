@@ -83,6 +83,10 @@ bool CCaptureFlow::AddSettingToFile(const CFileSpec& spec, const std::string& na
     return true;
 }
 
+bool CCaptureFlow::IsShownPictureReplaced() const {
+    return IsCurrentImageSet() && gStreamFactory->FileExists(GetCurrentImageSpec()) && !m_pShown->IsInFile();
+}
+
 std::unique_ptr<CImageSetting> CCaptureFlow::MakeSettingFor(CRawImageFile& image,
                                                             const CImageSetting* source) const {
     std::unique_ptr<CImageSetting> setting =

@@ -306,6 +306,30 @@ TEST_F(FilesJourney, TheMainMenusDeleteTakesOnlyThePictureThatWasShown) {
     });
 }
 
+TEST_F(FilesJourney, AnotherMemoryCardsPictureIsNeitherSavedNorDeletedForTheShownOne) {
+    const fs::path card = HostInHome("card");
+    fs::create_directory(card);
+    Run([&](User& user) {
+        fs::copy_file(GetSample(), card / "Image 001.qvx");
+        const CFileSpec picture = MakeFileSpec(InHome("card/Image 001.qvx"));
+        Open(user, {"a"});
+        user.Do([&] { Form().ShowImage(picture); });
+        WaitForPicture(user);
+        fs::remove(card / "Image 001.qvx");
+        TestCapture other(250, 190);
+        other.source.SetDateTime(CDateTime(2011, 2, 3, 4, 5, 6));
+        other.Write(picture);
+
+        user.ExpectBox("no longer in its file");
+        SaveAs(user, "wrong.tif");
+        EXPECT_FALSE(fs::exists(HostInHome("wrong.tif")));
+        user.ExpectBox("no longer in its file");
+        user.Choose("File > Delete");
+        user.WaitUntilIdle();
+        EXPECT_TRUE(fs::exists(card / "Image 001.qvx"));
+    });
+}
+
 TEST_F(FilesJourney, ADeletedPictureKeepsItsCorrectionsInTheTrash) {
     Run([&](User& user) {
         Open(user, {"a"});

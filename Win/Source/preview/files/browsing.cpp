@@ -110,6 +110,7 @@ void CPreviewWindow::DeleteSelectedImages() {
     // A picture from another folder isn't listed.
     const std::int32_t position = std::max(FindCurrentImage(), 0);
     const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
+    if (m_pCaptureFlow->IsShownPictureReplaced()) return ShowErrorMessage(DescribeReplacedPicture(file));
     std::vector<CString> paths{file.GetFullPath()};
     const std::optional<FileInformation> before = FindExactFile(paths.front());
     // A client's picture may have taken the place of the one that the user means.
@@ -122,6 +123,11 @@ void CPreviewWindow::DeleteSelectedImages() {
     if (IsAppQuitting() || m_pCaptureFlow->IsCurrentImage(file)) return;
     const std::int32_t count = m_pThumbnailHandler->GetImageCount();
     if (count > 0) ShowImageAt(std::min(position, count - 1));
+}
+
+CString CPreviewWindow::DescribeReplacedPicture(const CFileSpec& file) {
+    return "The shown picture is no longer in its file, which has another one now:\n" +
+           CString(file.GetFullPath());
 }
 
 void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin) {

@@ -201,6 +201,7 @@ SaveResult CFinalSave::QueueSave(const CString& path, bool asJpeg) {
                               .jpegOptions = m_app.GetPreferences()->GetJpegOptions()};
     // A TIFF file that stands in for the device has no capture behind it.
     const CFileSpec& source = flow.GetCurrentImageSpec();
+    if (flow.IsShownPictureReplaced()) return ReportFailure(CPreviewWindow::DescribeReplacedPicture(source));
     if (source.GetName().empty() || flow.QueueSaveTask(source, MakeFileSpec(path), nullptr, options) == 0)
         return ReportFailure(GetFileFailureText() + "\n" + path);
     flow.PollTasks();
