@@ -13,6 +13,7 @@
 #include <QLineEdit>
 #include <QListView>
 #include <QMessageBox>
+#include <QMimeDatabase>
 #include <QPushButton>
 #include <QSignalBlocker>
 #include <QTreeView>
@@ -127,6 +128,12 @@ class PlainIcons : public QFileIconProvider {
 public:
     using QFileIconProvider::icon;
     QIcon icon(const QFileInfo& file) const override { return icon(file.isDir() ? Folder : File); }
+    // Qt's own opens each file, and a slow disk would make the dialog wait for all of them.
+    QString type(const QFileInfo& file) const override {
+        const auto byName = QMimeDatabase::MatchExtension;
+        return file.isDir() ? QFileIconProvider::type(file)
+                            : QMimeDatabase().mimeTypeForFile(file.fileName(), byName).comment();
+    }
 
     // Never destroyed: Qt is gone by the time that static objects are.
     static PlainIcons& Get() {
