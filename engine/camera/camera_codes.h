@@ -66,6 +66,8 @@ enum class [[nodiscard]] WhiteResult : std::int16_t{
     kNotWhite = 1,
     // The back isn't ready, or the user has stopped it.
     kNotDone = 2,
+    // The picture was evened out with another custom white than the present one.
+    kOtherWhite = 3,
 };
 
 enum class BackReadiness : std::int16_t { kReady = 0, kNoCheck = 1, kNotReady = 2 };

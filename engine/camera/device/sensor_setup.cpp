@@ -60,6 +60,12 @@ void CCamera::FollowBackSensor() {
     SetUpSensor(variant, GetSensorSize(variant), true);
 }
 
+void CCamera::MakeRoomForBack() {
+    const ImageSize size = GetSensorSize(m_pProtocol->GetVariantCode());
+    if (!IsOldBack() && GetMaxRawPixels() != 0 && std::int64_t{size.width} * size.height > GetMaxRawPixels())
+        m_maxRawSize = size;
+}
+
 // Some bank backs deliver only the middle of the sensor. A stored capture brings the frame of its own back.
 void CCamera::FollowBackFrame() {
     if (GetBackType() != BackType::kBank) return;

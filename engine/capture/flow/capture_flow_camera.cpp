@@ -227,6 +227,8 @@ void CCaptureFlow::CompleteCaptureFile(CRawImageFile& file) {
     const ImageSize picture = m_pLargeCopy->GetSize();
     m_pLargeCopy->SetFullSize({scale * picture.width, scale * picture.height});
 
+    m_whitesOfCaptures[file.GetFileSpec()] = GetNumberOfWhite();
+
     // The picture itself is in the file by now, and stays there whatever becomes of its texts and previews.
     try {
         // The crop of the picture before it may not fit when the camera has been turned.
@@ -440,12 +442,21 @@ NeutralizeResult CCaptureFlow::Redevelop(const CPlanesLease& planes, CRawImageFi
     return NeutralizeResult::kOK;
 }
 
+std::int32_t CCaptureFlow::GetNumberOfWhite() const {
+    const auto white = m_whites.find(m_pCamera->GetBackVersions().serial);
+    if (!m_pCamera->HasCustomWhite()) return 0;
+    return white == m_whites.end() ? CustomWhite().number : white->second.number;
+}
+
 // The planes may hold live video or another capture by now.
 WhiteResult CCaptureFlow::UseAsCustomWhite(CProgress& progress) {
     if (!m_pCamera || m_bShooting) return WhiteResult::kNotDone;
     if (!IsCaptureShown()) return WhiteResult::kNotWhite;
-    CFileSpec& whiteCapture = m_whiteCaptures[m_pCamera->GetBackVersions().serial];
-    if (IsCurrentImage(whiteCapture) && m_pCamera->HasCustomWhite()) return WhiteResult::kOK;
+    CustomWhite& white = m_whites[m_pCamera->GetBackVersions().serial];
+    if (IsCurrentImage(white.capture) && m_pCamera->HasCustomWhite()) return WhiteResult::kOK;
+    const auto former = m_whitesOfCaptures.find(GetCurrentImageSpec());
+    if (former != m_whitesOfCaptures.end() && former->second != GetNumberOfWhite())
+        return WhiteResult::kOtherWhite;
     const CPlanesLease planes(*m_pCamera);
     CRawImageFile file(GetCurrentImageSpec());
     const std::optional<CSourceInfo> source = file.ReadSourceInfo();
@@ -454,7 +465,7 @@ WhiteResult CCaptureFlow::UseAsCustomWhite(CProgress& progress) {
     if (!m_pCamera->PrepareCapture(planes, CaptureType::kSingleShot)) return WhiteResult::kNotDone;
     if (!LoadIntoCamera(planes, file)) return WhiteResult::kNotWhite;
     const WhiteResult result = m_pCamera->ApplyCustomWhite(planes, &progress);
-    if (result == WhiteResult::kOK) whiteCapture = GetCurrentImageSpec();
+    if (result == WhiteResult::kOK) white = {GetCurrentImageSpec(), ++m_whiteCount};
     return result;
 }
 

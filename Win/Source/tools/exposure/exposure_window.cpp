@@ -327,6 +327,11 @@ void CExposureWindow::OnCustomWhite() {
     }
     if (IsAppQuitting()) return;
     DlgItemShow(this, kCustomWhiteActive, camera->HasCustomWhite());
+    if (result == WhiteResult::kOtherWhite) {
+        ShowMessageBox(
+            "This picture was taken with another custom white than the present one. Please take a "
+            "new picture of the white surface.");
+    }
     if (result == WhiteResult::kNotWhite) {
         ShowMessageBox(
             GetLocalizedString("Please take a picture of a white or gray surface with this camera "

@@ -234,6 +234,8 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
     replacePlanes();
     EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015);
     camera->RemoveCustomWhite(CPlanesLease(*camera));
+    // The white is in the shown picture for good.
+    EXPECT_EQ(flow->UseAsCustomWhite(progress), WhiteResult::kOtherWhite);
     EXPECT_NEAR(shootAndMeasureCast(), cast, 0.015);
 
     CRawProcessor& processor = *camera->GetRawProcessor();
