@@ -466,8 +466,6 @@ private:
     bool SetUpSensor(std::int32_t variant, ImageSize size, bool shiftedMargins);
     bool SetUpSensorOfSize(ImageSize size);
     void FollowBackSensor();
-    // For another back that has come to the cable. The oldest ones go by the first one's size.
-    void MakeRoomForBack();
     void FollowBackFrame();
     bool HoldsOtherSensor() const;
     void DropRawProcessor();

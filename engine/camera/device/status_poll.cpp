@@ -123,7 +123,6 @@ BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
         const bool isSameBack = WelcomeRestartedBack();
         if (HasLostPatience()) return BackStatus::kNotIdle;
         if (!isSameBack) {
-            MakeRoomForBack();
             const std::uint16_t done = HasFlag(kFirmwareUpdateFailed) ? 0 : kStartValuesApplied;
             m_nFlags = (m_nFlags & kPlatformNotified) | done;
             if (IsSensorTooLarge()) return BackStatus::kSensorTooLarge;

@@ -415,6 +415,7 @@ private:
     BackResult InitializePageBack();
     BackResult ReadOldIdentification();
     BackResult ReadBankIdentification();
+    void ReadMemorySizes();
     BackResult ReadEditionIdentification();
     BackResult ReadDeviceIdPage();
     struct Identity {

@@ -190,13 +190,17 @@ BackResult CCameraBackProtocol::ReadBankIdentification() {
 
     if (CModePageDisk disk; ReadModePage(disk) == BackResult::kOK)
         m_Ident.diskSectors = disk.Get(disk.kNoOfSectors);
-    if (CModePageMemory memory; ReadModePage(memory) == BackResult::kOK) {
-        m_Ident.slotCount = memory.Get(memory.kSlotCount);
-        m_Ident.headerSize = memory.Get(memory.kHeaderBlockSize);
-        m_Ident.previewSize = memory.Get(memory.kPreviewSize);
-        m_Ident.pictureSize = memory.Get(memory.kPictureSize);
-    }
+    ReadMemorySizes();
     return BackResult::kOK;
+}
+
+void CCameraBackProtocol::ReadMemorySizes() {
+    CModePageMemory memory;
+    if (ReadModePage(memory) != BackResult::kOK) return;
+    m_Ident.slotCount = memory.Get(memory.kSlotCount);
+    m_Ident.headerSize = memory.Get(memory.kHeaderBlockSize);
+    m_Ident.previewSize = memory.Get(memory.kPreviewSize);
+    m_Ident.pictureSize = memory.Get(memory.kPictureSize);
 }
 
 BackResult CCameraBackProtocol::ReadEditionIdentification() {
@@ -286,6 +290,8 @@ BackResult CCameraBackProtocol::ReadBankInfo() {
     if (const BackResult result = ReadModePage(page); result != BackResult::kOK) return result;
     if (!page.IsProgrammed()) return BackResult::kUnavailable;
 
+    // They go with the sensor, and another back may have come to the cable.
+    ReadMemorySizes();
     TakeSensorFields(page, m_Info);
     m_Info.version = m_Ident.runningFpga[1];
     m_Info.serial = page.Get(page.kSerialNumber) & INT32_MAX;
