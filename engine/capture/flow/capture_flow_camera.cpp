@@ -228,6 +228,9 @@ void CCaptureFlow::CompleteCaptureFile(CRawImageFile& file) {
     m_pLargeCopy->SetFullSize({scale * picture.width, scale * picture.height});
 
     m_whitesOfCaptures[file.GetFileSpec()] = GetNumberOfWhite();
+    // The file may have the name of a former one that was deleted, or of the last trial shot.
+    for (auto& [back, white] : m_whites)
+        if (white.capture.IsEqual(file.GetFileSpec())) white.capture.Clear();
 
     // The picture itself is in the file by now, and stays there whatever becomes of its texts and previews.
     try {
