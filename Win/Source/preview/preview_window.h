@@ -527,7 +527,7 @@ private:
     std::optional<std::int32_t> m_scannerOfControls;
     ScanKind m_nLastScanKind = ScanKind::kNone;
     std::int32_t m_nLastCaptureError = 0;
-    // The last picture was.
+    // A remote client wanted the last picture.
     bool m_isTakenForClient = false;
     // The serial number of the back that was there when the last picture was begun.
     std::uint32_t m_backOfImage = 0;
