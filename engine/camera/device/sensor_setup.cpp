@@ -57,11 +57,7 @@ bool CCamera::SetUpSensorOfSize(ImageSize size) {
 
 void CCamera::FollowBackSensor() {
     const std::int32_t variant = m_pProtocol->GetVariantCode();
-    const ImageSize size = GetSensorSize(variant);
-    // A smaller one was on the cable before. The oldest backs go by that.
-    if (!IsOldBack() && GetMaxRawPixels() != 0 && std::int64_t{size.width} * size.height > GetMaxRawPixels())
-        m_maxRawSize = size;
-    SetUpSensor(variant, size, true);
+    SetUpSensor(variant, GetSensorSize(variant), true);
 }
 
 // Some bank backs deliver only the middle of the sensor. A stored capture brings the frame of its own back.

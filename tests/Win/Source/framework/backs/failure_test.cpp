@@ -24,6 +24,17 @@ protected:
         reference = SampleMosaic();
         Forget();
     }
+    // Both phases; the second one reads the calibration.
+    void StartUp(CProgress& progress) {
+        manager->Rescan(false);
+        ASSERT_TRUE(manager->SelectFirstCamera());
+        camera->InitializeBack(CPlanesLease(*camera), nullptr);
+        ASSERT_EQ(camera->PollBackStatus(), BackStatus::kNeedsInitialization);
+        camera->InitializeBack(CPlanesLease(*camera), &progress);
+        (void)camera->SetCameraBody(preferences.GetCameraType(), false);
+        ApplyExposure();
+        ASSERT_TRUE(Settle());
+    }
 
     std::vector<int> SampleMosaic() const {
         const std::span<const std::uint16_t> plane = camera->GetRawProcessor()->GetRawPlane();
@@ -573,15 +584,7 @@ TEST_F(BackFailure, ACancelledCopyOfTheCalibrationIsMadeUpForAtTheNextCapture) {
         bool CheckCancel() override { return true; }
     } cancelling;
     Attach(Family::Bank);
-    manager->Rescan(false);
-    ASSERT_TRUE(manager->SelectFirstCamera());
-    // Both phases of the start-up.
-    camera->InitializeBack(CPlanesLease(*camera), nullptr);
-    ASSERT_EQ(camera->PollBackStatus(), BackStatus::kNeedsInitialization);
-    camera->InitializeBack(CPlanesLease(*camera), &cancelling);
-    (void)camera->SetCameraBody(preferences.GetCameraType(), false);
-    ApplyExposure();
-    ASSERT_TRUE(Settle());
+    ASSERT_NO_FATAL_FAILURE(StartUp(cancelling));
     EXPECT_EQ(camera->Capture(CPlanesLease(*camera), CaptureType::kSingleShot, nullptr,
                               description.GetExposure(), &cancelling),
               CaptureResult::kCancelled);
@@ -611,14 +614,7 @@ TEST_F(BackFailure, AStoppedCopyOfAnOldBacksGainMapIsMadeUpForAtTheNextCapture) 
         bool isStopped = true;
     } progress;
     Attach(Family::Old);
-    manager->Rescan(false);
-    ASSERT_TRUE(manager->SelectFirstCamera());
-    camera->InitializeBack(CPlanesLease(*camera), nullptr);
-    ASSERT_EQ(camera->PollBackStatus(), BackStatus::kNeedsInitialization);
-    camera->InitializeBack(CPlanesLease(*camera), &progress);
-    (void)camera->SetCameraBody(preferences.GetCameraType(), false);
-    ApplyExposure();
-    ASSERT_TRUE(Settle());
+    ASSERT_NO_FATAL_FAILURE(StartUp(progress));
 
     progress.isStopped = false;
     ASSERT_EQ(Capture(), CaptureResult::kOK);
