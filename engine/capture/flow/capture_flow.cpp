@@ -159,6 +159,10 @@ void CCaptureFlow::SetSettingIndex(std::int16_t index) {
     m_pShown->SetSettingIndex(index);
 }
 
+void CCaptureFlow::RenumberSetting(std::int16_t index) {
+    m_pShown->RenumberSetting(index);
+}
+
 bool CCaptureFlow::IsCaptureShown() const {
     return m_nDisplayState == DisplayState::kCapture && !GetCurrentImageSpec().GetName().empty();
 }

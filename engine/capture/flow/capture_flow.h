@@ -147,6 +147,8 @@ public:
     // Which of the file's settings is applied; negative for none.
     std::int16_t GetSettingIndex() const;
     void SetSettingIndex(std::int16_t index);
+    // After other settings of the file were deleted.
+    void RenumberSetting(std::int16_t index);
     void NotifyIfCurrent(const CFileSpec& file) const;
 
     // Of the image data's preview.

@@ -62,8 +62,13 @@ void CCaptureFlow::ShownPicture::Enter(const CFileSpec& file, std::int16_t setti
                                        std::unique_ptr<CImageSetting> settings) {
     m_file = file;
     m_captureDate = IsStored() ? ReadCaptureDate(file) : CDateTime();
-    m_settingIndex = settingIndex;
+    m_settingIndex = m_ownSetting = settingIndex;
     m_settings = std::move(settings);
+}
+
+void CCaptureFlow::ShownPicture::RenumberSetting(std::int16_t index) {
+    m_ownSetting = m_ownSetting == m_settingIndex ? index : std::int16_t{-1};
+    m_settingIndex = index;
 }
 
 void CCaptureFlow::ShownPicture::Leave() {
@@ -99,8 +104,10 @@ void CCaptureFlow::ShownPicture::DropChanges() {
 bool CCaptureFlow::ShownPicture::WriteSettingsInUse() {
     const CFileSpec written = m_file;
     const std::int16_t formerIndex = m_settingIndex;
+    const std::int16_t formerOwn = m_ownSetting;
     if (!m_flow.ChangeStoredSettings(written, std::bind_front(&ShownPicture::ReplaceSetting, this))) {
         m_settingIndex = formerIndex;
+        m_ownSetting = formerOwn;
         return false;
     }
     m_flow.RefreshInBrowser(written, true);
@@ -129,13 +136,14 @@ std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::MakeChangedSetting(CR
 bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file) {
     std::unique_ptr<CImageSetting> setting = MakeChangedSetting(file);
     if (!setting) return false;
-    if (m_settingIndex == file.GetCurrentIndex()) {
+    if (m_settingIndex == file.GetCurrentIndex() && m_settingIndex == m_ownSetting) {
         file.ReplaceSetting(m_settingIndex, std::move(setting));
     } else if (const std::int32_t same = FindSameLook(file, *setting); same >= 0) {
         file.SetCurrentIndex(same);
     } else {
         setting->SetName(file.MakeUniqueSettingName(setting->GetName()));
         file.SetCurrentIndex(file.InsertSetting(std::move(setting)));
+        m_ownSetting = static_cast<std::int16_t>(file.GetCurrentIndex());
     }
     m_settingIndex = static_cast<std::int16_t>(file.GetCurrentIndex());
     return true;

@@ -24,7 +24,10 @@ public:
     bool IsInFile() const;
     // Which of the file's settings it has; negative for none of them.
     std::int16_t GetSettingIndex() const { return m_settingIndex; }
+    // The user chose it, perhaps only to have a look.
     void SetSettingIndex(std::int16_t index) { m_settingIndex = index; }
+    // After others were deleted. Negative when it was deleted itself.
+    void RenumberSetting(std::int16_t index);
 
     // The settings are those that the file has for it. What differs from them in those in use is the user's
     // change; without any, nothing is written.
@@ -51,5 +54,7 @@ private:
     CFileSpec m_file;
     CDateTime m_captureDate;
     std::int16_t m_settingIndex = -1;
+    // The one that the user's changes replace. All others stay as they are.
+    std::int16_t m_ownSetting = -1;
     std::unique_ptr<CImageSetting> m_settings;
 };

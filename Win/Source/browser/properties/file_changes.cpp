@@ -212,7 +212,7 @@ void CQvxInfoWindow::DeleteSelectedSettings() {
     if (const int loaded = GetLoadedSetting(); loaded >= 0) {
         const auto before = std::ranges::count_if(rows, [loaded](int row) { return row < loaded; });
         const bool isGone = std::ranges::count(rows, loaded) > 0;
-        GetCaptureFlow()->SetSettingIndex(static_cast<std::int16_t>(isGone ? -1 : loaded - before));
+        GetCaptureFlow()->RenumberSetting(static_cast<std::int16_t>(isGone ? -1 : loaded - before));
     }
     list.SelectRow(std::max(rows.back() - 1, 0));
     OnSettingsChanged();

@@ -256,6 +256,33 @@ TEST_F(ScannerRoadTest, ChangedSettingsAreKeptBeforeTheFileIsUsedOtherwise) {
     EXPECT_THAT(stored(), ElementsAre(17, 5, 60, 9));
 }
 
+TEST_F(ScannerRoadTest, ALookThatIsOnlyTriedStaysAsItIs) {
+    correction.SetContrast(17);
+    const CFileSpec file = Scan();
+    const auto stored = [&] {
+        CRawImageFile read(file);
+        std::vector<int> contrasts{read.GetCurrentIndex()};
+        for (std::int32_t i = 0; i < read.GetSettingCount(); ++i)
+            contrasts.push_back(read.GetSetting(i)->GetCorrection()->GetContrast());
+        return contrasts;
+    };
+    const auto change = [&](std::int16_t contrast) {
+        correction.SetContrast(contrast);
+        EXPECT_TRUE(flow->StoreChangedSettings());
+    };
+    ASSERT_EQ(GiveSetting(file, JobSettingMode::kAdd, 44, 17), ModifyResult::kOK);
+    ASSERT_TRUE(flow->OpenImage(file));
+    flow->SetSettingIndex(1);
+    description.TakeOver(*CRawImageFile(file).GetSetting(1)->GetDescription());
+    change(44);
+    EXPECT_THAT(stored(), ElementsAre(1, 17, 44));
+    // Undo knows nothing of the file's settings.
+    change(-25);
+    EXPECT_THAT(stored(), ElementsAre(2, 17, 44, -25));
+    change(-30);
+    EXPECT_THAT(stored(), ElementsAre(2, 17, 44, -30));
+}
+
 TEST_F(ScannerRoadTest, ASaveNeverBringsOlderSettingsBack) {
     correction.SetContrast(17);
     const CFileSpec first = Scan();
