@@ -45,8 +45,8 @@ void CCaptureFlow::RegisterTaskServers(std::unique_ptr<CTaskManager> manager,
 std::uint32_t CCaptureFlow::StartTask(std::unique_ptr<CTaskContext> context, const std::string& title) {
     const bool unseen = context->GetKind() == TaskKind::kReadImageFiles;
     if (auto* save = dynamic_cast<CTaskContextSaveFromQvx*>(context.get())) {
-        save->m_mayReplace = gStreamFactory->FileExists(save->m_destination) ||
-                             IsSaveDestination(*m_pTaskManager, save->m_destination);
+        save->m_replaced = gStreamFactory->GetFileVersion(save->m_destination);
+        save->m_replacesSaved = IsSaveDestination(*m_pTaskManager, save->m_destination);
     }
     const std::uint32_t id =
         m_pTaskManager->CreateTask(std::move(context), title.substr(title.starts_with(':') ? 1 : 0));

@@ -138,8 +138,11 @@ TaskResult CTaskServerSaveFromQvx::RunTask(CTask& client) {
         m_begun = std::move(m_nextBegun);
     }
     const ScopeExit forget([this] { m_begun.reset(); });
-    const TaskResult result = Convert(static_cast<const Context&>(client.GetContext()), client.GetId());
+    const auto& context = static_cast<const Context&>(client.GetContext());
+    const TaskResult result = Convert(context, client.GetId());
     if (result == TaskResult::kOK) {
+        if (const auto saved = gStreamFactory->GetFileVersion(context.m_destination))
+            m_saved[context.m_destination.GetFullPath()] = *saved;
         SendProgress(1);
         SendStatus("");
     } else {
@@ -151,7 +154,7 @@ TaskResult CTaskServerSaveFromQvx::RunTask(CTask& client) {
 TaskResult CTaskServerSaveFromQvx::Convert(const Context& context, std::uint32_t taskId) {
     if (context.m_files.empty() || !std::ranges::equal(context.m_files, context.m_captureDates, HoldsCapture))
         return TaskResult::kFileNotRead;
-    if (context.m_mayReplace) return SaveAs(context, context.m_destination);
+    if (MayReplace(context)) return SaveAs(context, context.m_destination);
     if (gStreamFactory->FileExists(context.m_destination)) return TaskResult::kFailed;
 
     // Another program may take the name during the conversion. A rename refuses to replace its file.
@@ -162,6 +165,14 @@ TaskResult CTaskServerSaveFromQvx::Convert(const Context& context, std::uint32_t
         return result;
     gStreamFactory->RemoveFile(finished);
     return TaskResult::kFailed;
+}
+
+bool CTaskServerSaveFromQvx::MayReplace(const Context& context) const {
+    const std::optional<FileVersion> present = gStreamFactory->GetFileVersion(context.m_destination);
+    if (!present) return false;
+    const auto saved = m_saved.find(context.m_destination.GetFullPath());
+    return present == context.m_replaced ||
+           (context.m_replacesSaved && saved != m_saved.end() && saved->second == *present);
 }
 
 TaskResult CTaskServerSaveFromQvx::SaveAs(const Context& context, const CFileSpec& target) {

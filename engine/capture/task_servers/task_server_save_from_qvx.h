@@ -3,14 +3,17 @@
 // Converts raw capture files into TIFF, JPEG and DNG files, or several of them into one layered document. An
 // older file of the destination's name stays as it is until the new one is whole.
 
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/task_servers/developed_capture.h"
 #include "engine/capture/task_servers/task_server_raw_files.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
@@ -26,8 +29,10 @@ struct CTaskContextSaveFromQvx : CTaskContext {
     // Of the pictures that were meant; empty where it is not known.
     std::vector<CDateTime> m_captureDates;
     CFileSpec m_destination;
-    // False when there was no file that the user could have been asked about.
-    bool m_mayReplace = true;
+    // The file that the user was asked about. Another one of its name stays as it is.
+    std::optional<FileVersion> m_replaced;
+    // What another job of the queue saves there meanwhile, too.
+    bool m_replacesSaved = false;
     SaveOptions m_options;
     // An unprocessed capture keeps its full-size image afterwards.
     bool m_processInPlace = false;
@@ -72,6 +77,8 @@ private:
     };
 
     TaskResult Convert(const Context& context, std::uint32_t taskId);
+    // False when nothing is there, or what nobody was asked about.
+    bool MayReplace(const Context& context) const;
     // The destination's name gives the format, whatever the target is called.
     TaskResult SaveAs(const Context& context, const CFileSpec& target);
     TaskResult SaveLayers(const Context& context, const CFileSpec& target);
@@ -94,6 +101,8 @@ private:
     std::unique_ptr<CImageData> m_pImageData;
     // The image data's.
     StagedProgress* m_progress;
+    // By path, what the jobs have saved; worker only.
+    std::map<std::string, FileVersion> m_saved;
     std::mutex m_processingGuard;
     std::optional<Processing> m_processing;
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <exception>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -21,6 +22,14 @@ public:
     virtual void Commit() = 0;
 };
 
+// Tells a file from the one that was, or will be, under its name.
+struct FileVersion {
+    std::uint64_t size = 0;
+    std::int64_t writeTime = 0;
+
+    bool operator==(const FileVersion&) const = default;
+};
+
 // The engine's way to files, folders and keyed archives. What it creates belongs to the caller.
 class CStreamFactory {
 public:
@@ -33,6 +42,8 @@ public:
     // Throws when the file cannot be made.
     virtual std::unique_ptr<CNewFile> MakeNewFile(const CFileSpec& spec) = 0;
     virtual bool FileExists(const CFileSpec& spec) = 0;
+    // Nothing without a file.
+    virtual std::optional<FileVersion> GetFileVersion(const CFileSpec&) { return std::nullopt; }
     // Makes or replaces a file. An old one stays as it is until all contents are on the disk. False when the
     // file cannot be opened for writing; throws when something goes wrong later.
     virtual bool WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) = 0;

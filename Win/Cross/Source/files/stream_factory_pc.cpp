@@ -123,10 +123,15 @@ std::unique_ptr<CStream> CStreamFactoryPC::OpenMemoryStream(std::int32_t growByt
 }
 
 bool CStreamFactoryPC::FileExists(const CFileSpec& spec) {
+    return GetFileVersion(spec).has_value();
+}
+
+std::optional<FileVersion> CStreamFactoryPC::GetFileVersion(const CFileSpec& spec) {
     FileInformation information;
     const CString path =
         spec.GetName() == kTemporaryFilePattern ? GetTemporaryStreamPath() : CString(spec.GetFullPath());
-    return GetFileInformation(path, information) && !information.isFolder;
+    if (!GetFileInformation(path, information) || information.isFolder) return std::nullopt;
+    return FileVersion{.size = information.size, .writeTime = information.writeTime};
 }
 
 bool CStreamFactoryPC::WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) {

@@ -314,6 +314,26 @@ TEST_F(SaveTaskTest, AWaitingJobLeavesAloneWhatHasTakenOneOfItsNames) {
         EXPECT_TRUE(folder.Has(source.GetName())) << source.GetName();
 }
 
+// Another stick may be in the place of the one that the user was asked about.
+TEST_F(SaveTaskTest, AWaitingJobReplacesOnlyTheFileThatWasThere) {
+    const CFileSpec source = Scan();
+    folder.Write("old.tif", "older");
+    folder.Write("other.tif", "older");
+    std::vector<std::uint32_t> ids;
+    for (const auto& [name, rotation] :
+         {std::pair{"twice.tif", 0}, {"old.tif", 0}, {"other.tif", 0}, {"twice.tif", 90}}) {
+        std::unique_ptr<CImageSetting> setting = GetSetting(source);
+        setting->GetDescription()->SetRotation(static_cast<std::int16_t>(rotation));
+        ids.push_back(flow->QueueSaveTask(source, File(name), std::move(setting)));
+    }
+    folder.Write("other.tif", "another stick's");
+    EXPECT_EQ(Finish(ids[3]).GetState(), kTaskSucceeded);
+    EXPECT_EQ(flow->GetTaskManager().FindTask(ids[2])->GetState(), kTaskFailed);
+    EXPECT_EQ(folder.Read("other.tif"), "another stick's");
+    EXPECT_EQ(Describe("old.tif"), "240x160 R");
+    EXPECT_EQ(Describe("twice.tif"), "160x240 B");
+}
+
 TEST_F(SaveTaskTest, ARunningJobLeavesAloneWhatTakesItsName) {
     // Each format makes one of these calls when its conversion is under way.
     struct IntrudingFactory : CStreamFactoryPC {
