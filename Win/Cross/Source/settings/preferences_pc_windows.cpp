@@ -55,7 +55,9 @@ void CPreferencesPC::StoreWindowState(const CWnd& window, std::int32_t index, bo
     if (collapsed) place.bottom = place.top + kCollapsedHeight;
     if (window.IsZoomed()) place.right = place.bottom = kMaximized;
     state.Set(place.left, place.top, place.right, place.bottom);
-    state.m_open = window.IsWindowVisible() && !window.IsIconic();
+    // Window managers minimize a window along with its owner.
+    const CWnd* const owner = window.GetParent();
+    state.m_open = window.IsWindowVisible() && (!window.IsIconic() || (owner && owner->IsIconic()));
 }
 
 bool CPreferencesPC::ClearWindowState(std::int32_t index) {

@@ -56,7 +56,10 @@ void CApp::ApplyMainWindowPlacement() {
 }
 
 bool CApp::SaveAllModified() {
-    if (m_pMainFrame && m_pMainFrame->GetWindowPlacement(&m_MainWinPos))
+    if (m_pMainFrame && m_pMainFrame->GetWindowPlacement(&m_MainWinPos)) {
+        // A minimized window may be maximized as well.
+        if (m_pMainFrame->IsZoomed()) m_MainWinPos.showCmd = SW_SHOWMAXIMIZED;
         CRegKey().SetBinary(kRegistryKey, kRegistryValue, &m_MainWinPos, sizeof m_MainWinPos);
+    }
     return CWinApp::SaveAllModified();
 }

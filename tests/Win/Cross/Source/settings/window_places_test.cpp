@@ -65,6 +65,23 @@ TEST_F(WindowPlacesTest, AHiddenWindowStaysHidden) {
     EXPECT_FALSE(m_window.IsWindowVisible() || m_window.IsWindowEnabled());
 }
 
+TEST_F(WindowPlacesTest, AWindowIsOpenThoughItsOwnerIsMinimized) {
+    CWnd owner;
+    CWnd owned;
+    owner.CreateEx(0, nullptr, "owner", WS_POPUP, kPlace, nullptr);
+    owned.CreateEx(0, nullptr, "owned", WS_POPUP, kPlace, &owner);
+    const auto isStoredAsOpen = [&] {
+        m_preferences->StoreWindowState(owned, kIndex, false);
+        return m_preferences->GetWindowState(kIndex).m_open;
+    };
+    owner.ShowWindow(SW_SHOW);
+    owned.ShowWindow(SW_SHOW);
+    owned.ShowWindow(SW_MINIMIZE);
+    EXPECT_FALSE(isStoredAsOpen());
+    owner.ShowWindow(SW_MINIMIZE);
+    EXPECT_TRUE(isStoredAsOpen());
+}
+
 TEST_F(WindowPlacesTest, PlacesThatAreLostLeadToTheMiddle) {
     m_preferences->StoreWindowState(m_window, kIndex, true);
     EXPECT_EQ(m_preferences->GetWindowState(kIndex).Height(), 1);
