@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <optional>
 #include <ranges>
@@ -91,10 +92,9 @@ std::pair<float, float> GetSpan(const FoundFrame& frame) {
 
 // The same for a strip in a holder with windows.
 void ReplaceDoubtfulPictures(std::vector<FoundFrame>& frames, std::span<const FramePosition> windows,
-                             const FrameLimits& limits) {
-    const std::int16_t filmType = frames.empty() ? FoundFrame().filmType : frames.front().filmType;
+                             std::int16_t filmType, const FrameLimits& limits) {
     for (const FramePosition& window : windows) {
-        FoundFrame missed = MakeNominalFrame(window, limits);
+        const FoundFrame missed = MakeNominalFrame(window, limits, {.filmType = filmType});
         const auto [top, bottom] = GetSpan(missed);
         const float mostOverlap = 0.15f * (bottom - top);
         const auto isInWindow = [&](const FoundFrame& frame) {
@@ -103,7 +103,6 @@ void ReplaceDoubtfulPictures(std::vector<FoundFrame>& frames, std::span<const Fr
         };
         const auto found = std::ranges::find_if(frames, isInWindow);
         if (found == frames.end()) {
-            missed.filmType = filmType;
             frames.push_back(missed);
         } else if (!IsWholePicture(*found) && std::ranges::count_if(frames, isInWindow) == 1) {
             *found = WidenToNominalFrame(*found, window, limits);
@@ -209,6 +208,8 @@ public:
                                        const Rules& rules) {
         m_endsInFilm = false;
         m_openLines = 0;
+        m_closedLines = 0;
+        m_levelSums = {};
         const std::int32_t firstLine = ToLines(start);
         const std::int32_t endLine = std::min(firstLine + ToLines(length), m_endLine);
         while (m_nextLine < firstLine && ReadLine()) {
@@ -234,7 +235,12 @@ public:
             const bool isFilm = !detector.IsEdgeLine(means);
             if (m_nextLine == std::max(endLine - 50, firstLine + 1))
                 m_endsInFilm = means[kGreen] < kOpenLight;
-            m_openLines += means[kGreen] >= kOpenLight;
+            if (means[kGreen] >= kOpenLight) {
+                ++m_openLines;
+            } else {
+                ++m_closedLines;
+                std::ranges::transform(m_levelSums, means, m_levelSums.begin(), std::plus());
+            }
             LookIntoWindows(means[kGreen]);
             const CFrameRuns::Event event = runs.AddLine(isFilm);
             if (event == CFrameRuns::Event::kFrameStarts) {
@@ -263,19 +269,25 @@ public:
         m_windows.push_back(
             {position, ToLines(start + margin * length), ToLines(start + (1 - margin) * length)});
     }
-    // Those with film in them that isn't blank.
-    std::vector<FramePosition> GetWindowsWithPictures() const {
+    // Those with film in them. A blank picture can't be told from stars over the sea, and can be thrown away.
+    std::vector<FramePosition> GetWindowsWithFilm() const {
         std::vector<FramePosition> positions;
         for (const Window& window : m_windows) {
-            const auto range = window.isOpen ? std::nullopt : window.levels.Get(kGreen);
-            if (range && range->second - range->first > range->second / 4)
-                positions.push_back(window.position);
+            if (!window.isOpen) positions.push_back(window.position);
         }
         return positions;
     }
 
+    // Of film that shows no picture to the detector. A negative is nearly clear then.
+    std::int16_t GetTypeOfDarkFilm() const {
+        constexpr std::int64_t clear = 1000;
+        const std::int64_t lines = std::max(m_closedLines, 1);
+        if (m_levelSums[kGreen] < clear * lines) return kFilmPositive;
+        return m_levelSums[kRed] > 3 * m_levelSums[kBlue] / 2 ? kFilmColorNegative : kFilmBlackWhiteNegative;
+    }
+
 private:
-    static constexpr std::int32_t kGreen = 1;
+    enum Colour { kRed, kGreen, kBlue };
     static constexpr std::int32_t kOpenLight = 15000;
     // In centimetres: three pixels of a preview.
     static constexpr double kDetail = 0.02;
@@ -284,15 +296,13 @@ private:
         FramePosition position;
         std::int32_t firstLine;
         std::int32_t endLine;
-        FilmRange levels{};
         bool isOpen = false;
     };
 
     void LookIntoWindows(std::int32_t green) {
         for (Window& window : m_windows) {
-            if (m_nextLine <= window.firstLine || m_nextLine > window.endLine) continue;
-            window.isOpen |= green >= kOpenLight;
-            window.levels.AddLine(*m_detector, SaturateToInt(kDetail * m_pixelsPerCm));
+            const bool isInWindow = m_nextLine > window.firstLine && m_nextLine <= window.endLine;
+            window.isOpen |= isInWindow && green >= kOpenLight;
         }
     }
 
@@ -386,6 +396,8 @@ private:
     std::vector<Window> m_windows;
     bool m_endsInFilm = false;
     int m_openLines = 0;
+    int m_closedLines = 0;
+    std::array<std::int64_t, 3> m_levelSums{};
 };
 
 // --- One position ---
@@ -509,8 +521,8 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
         std::vector<FoundFrame> found =
             sweep.FindFrames(position, startOf(position), lengthOf(position), rules);
         // A picture by night shows nothing to the detector. An empty place would be open light.
-        if (found.empty() && sweep.EndsInFilm() && !m_link.IsStopped())
-            found = {MakeNominalFrame(position, search.limits)};
+        if (found.empty() && windows.size() <= 1 && sweep.EndsInFilm() && !m_link.IsStopped())
+            found = {MakeNominalFrame(position, search.limits, {.filmType = sweep.GetTypeOfDarkFilm()})};
         // What is as dark as the holder may be the road under an evening sky. Where a smaller film ends,
         // light passes. On the T20's glass the film may lie anywhere.
         if (detectsEdges && m_model != kScannerT20 && found.size() == 1 && sweep.CountOpenLines() == 0 &&
@@ -523,7 +535,10 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
     StopScanMotion();
     if (!detectsEdges || m_link.IsStopped()) return;
     if (isMounted) ReplaceDoubtfulSlide(frames, positions.front(), search.limits);
-    if (windows.size() > 1) ReplaceDoubtfulPictures(frames, sweep.GetWindowsWithPictures(), search.limits);
+    if (windows.size() > 1) {
+        const std::int16_t filmType = frames.empty() ? sweep.GetTypeOfDarkFilm() : frames.front().filmType;
+        ReplaceDoubtfulPictures(frames, sweep.GetWindowsWithFilm(), filmType, search.limits);
+    }
 }
 
 // With the optics that the frame's scan will have.

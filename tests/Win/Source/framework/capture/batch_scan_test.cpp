@@ -118,7 +118,7 @@ TEST_F(BatchScanTest, AFrameThatWasNotSearchedForIsFocusedByItsScan) {
     EXPECT_THAT(messages, IsEmpty());
 }
 
-// The moon over the sea, or a town's lights in a row.
+// The moon over the sea, a town's lights in a row, or a single star.
 class NightScene : public CScene {
 public:
     explicit NightScene(float width) : m_width(width) {}
@@ -127,7 +127,8 @@ private:
     float GetWidth() const override { return 1.5f; }
     void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const override {
         for (ScenePoint at = first; SceneColour & pixel : pixels) {
-            const bool isLight = std::abs(at.x - 0.8f) < m_width / 2 && std::abs(at.y - 0.4f) < 0.05f;
+            const bool isLight =
+                std::abs(at.x - 0.8f) < m_width / 2 && std::abs(at.y - 0.4f) < std::min(m_width / 2, 0.05f);
             pixel = isLight ? SceneColour{0.9f, 0.9f, 0.8f} : SceneColour{};
             at = {at.x + step.x, at.y + step.y};
         }
@@ -188,25 +189,29 @@ TEST_F(BatchScanTest, ADarkEndBelongsToThePicture) {
     }
 }
 
-TEST_F(BatchScanTest, ANegativeOfANightIsNotLeftOutOfItsStripAsABlankOneIs) {
+TEST_F(BatchScanTest, ANegativeOfANightIsNotLeftOutOfItsStrip) {
     constexpr std::int32_t autoDetection = 0, fullSize = 2;
-    constexpr float moon = 0.1f, town = 0.6f, nothing = 0;
+    constexpr float moon = 0.1f, town = 0.6f, star = 0.004f;
     const struct {
         std::int32_t cropOption;
         float light;
-        std::int32_t frames;
-    } cases[] = {
-        {autoDetection, moon, 4}, {autoDetection, town, 4}, {autoDetection, nothing, 3}, {fullSize, moon, 4}};
-    for (const auto& [cropOption, light, frames] : cases) {
-        SCOPED_TRACE(testing::Message() << cropOption << ", " << light);
-        Connect({.film = Film::Negative,
-                 .holder = Holder::Strip24x36x4,
-                 .scenes = {nullptr, std::make_shared<NightScene>(light), nullptr, nullptr}});
+        bool isEverywhere = false;
+    } cases[] = {{autoDetection, moon},
+                 {autoDetection, town},
+                 {autoDetection, star},
+                 {autoDetection, star, true},
+                 {fullSize, moon}};
+    for (const auto& [cropOption, light, isEverywhere] : cases) {
+        SCOPED_TRACE(testing::Message() << cropOption << ", " << light << ", " << isEverywhere);
+        const auto night = std::make_shared<NightScene>(light);
+        const std::shared_ptr<const CScene> other = isEverywhere ? night : nullptr;
+        Connect(
+            {.film = Film::Negative, .holder = Holder::Strip24x36x4, .scenes = {other, night, other, other}});
         preferences.SetCropOption(cropOption);
         const std::int32_t before = browser.GetImageCount();
         EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
-        EXPECT_EQ(browser.GetImageCount() - before, frames);
-        for (std::int32_t index = before; index < browser.GetImageCount(); ++index) {
+        ASSERT_EQ(browser.GetImageCount() - before, 4);
+        for (std::int32_t index = before; index < before + 4; ++index) {
             CRawImageFile& file = *browser.GetImage(index);
             EXPECT_GT(1.0 * file.GetHeight() / file.GetWidth(), 1.2) << index - before;
             EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetFilmType(), kFilmColorNegative);
