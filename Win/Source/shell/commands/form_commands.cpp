@@ -183,11 +183,17 @@ void OnHardwareTest(Form& form) {
                        MB_OK | MB_ICONERROR);
         return;
     }
+    // Whoever takes a picture with the camera meanwhile gets it.
+    if (!form.GetCurrentCamera()->IsLiveVideoOn() &&
+        ShowMessageBox(question, MB_OKCANCEL | MB_ICONQUESTION) != IDOK)
+        return;
     const CDeviceCommand command;
     try {
-        CCamera& camera = *form.GetCurrentCamera();
-        if (!camera.IsLiveVideoOn() && ShowMessageBox(question, MB_OKCANCEL | MB_ICONQUESTION) != IDOK)
+        if (!HasBankBack(form)) {
+            ShowMessageBox(DescribeEnd(DiagnosticsResult::kBackGone), MB_ICONERROR);
             return;
+        }
+        CCamera& camera = *form.GetCurrentCamera();
         const DiagnosticsResult result = camera.RunDiagnostics(CPlanesLease(camera));
         if (IsAppQuitting()) return;
         if (result == DiagnosticsResult::kUnavailable) {
