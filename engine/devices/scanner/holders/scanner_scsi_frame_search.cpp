@@ -525,8 +525,8 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
             found = {MakeNominalFrame(position, search.limits, {.filmType = sweep.GetTypeOfDarkFilm()})};
         // What is as dark as the holder may be the road under an evening sky. Where a smaller film ends,
         // light passes. On the T20's glass the film may lie anywhere.
-        if (detectsEdges && m_model != kScannerT20 && found.size() == 1 && sweep.CountOpenLines() == 0 &&
-            IsCutShort(found.front(), lengthOf(position), width))
+        if (detectsEdges && !isMounted && m_model != kScannerT20 && found.size() == 1 &&
+            sweep.CountOpenLines() == 0 && IsCutShort(found.front(), lengthOf(position), width))
             found = {WidenToNominalFrame(found.front(), position, search.limits)};
         for (const FoundFrame& frame : found) {
             Append(frames, detectsEdges ? frame : MakeNominalFrame(position, search.limits, frame));

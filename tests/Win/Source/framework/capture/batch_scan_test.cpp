@@ -160,6 +160,19 @@ TEST_F(BatchScanTest, PicturesTakenByNightAreScannedWholeAndAreNotBlack) {
     EXPECT_EQ(errors, "");
 }
 
+// The gate of a mount is square, so that slides fit in upright and lying.
+TEST_F(BatchScanTest, AutoDetectionCropsAMountedSlide) {
+    for (const Holder feeder : {Holder::BatchFeeder, Holder::SlideFeeder}) {
+        Connect({.holder = feeder});
+        preferences.SetFeederFromPosition(1);
+        preferences.SetFeederToPosition(1);
+        EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+        const CRawImageFile& file = *browser.GetImage(browser.GetImageCount() - 1);
+        const auto [shorter, longer] = std::minmax({file.GetWidth(), file.GetHeight()});
+        EXPECT_NEAR(1.0 * longer / shorter, 1.5, 0.1) << int(feeder);
+    }
+}
+
 // Its right third is as dark as the holder.
 class DuskScene : public CScene {
     float GetWidth() const override { return m_scene->GetWidth(); }
