@@ -505,18 +505,10 @@ private:
     const std::unique_ptr<ShownPicture> m_pShown;
     CFileSpec m_LoadedImageSpec;
     CFileSpec m_profileOfOpenedFile;
-    // A custom white, by its back's serial number. What its capture has to even out is in the camera's
-    // calibration already.
-    struct CustomWhite {
-        CFileSpec capture;
-        // 0 stands for none.
-        std::int32_t number = 1;
-    };
-    std::int32_t GetNumberOfWhite() const;
-    std::map<std::uint32_t, CustomWhite> m_whites;
-    std::int32_t m_whiteCount = 1;
-    // What the captures of this session were evened out with.
-    std::map<CFileSpec, std::int32_t> m_whitesOfCaptures;
+    // The date of the capture that the connected back's custom white was taken from; empty without one.
+    CDateTime GetDateOfWhite() const;
+    // By the back's serial number.
+    std::map<std::uint32_t, CDateTime> m_whites;
     CFileSpec m_FrameSpec;
     CIPTCHandler m_IPTC;
     DisplayState m_nDisplayState = DisplayState::kNothing;

@@ -227,13 +227,9 @@ void CCaptureFlow::CompleteCaptureFile(CRawImageFile& file) {
     const ImageSize picture = m_pLargeCopy->GetSize();
     m_pLargeCopy->SetFullSize({scale * picture.width, scale * picture.height});
 
-    m_whitesOfCaptures[file.GetFileSpec()] = GetNumberOfWhite();
-    // The file may have the name of a former one that was deleted, or of the last trial shot.
-    for (auto& [back, white] : m_whites)
-        if (white.capture.IsEqual(file.GetFileSpec())) white.capture.Clear();
-
     // The picture itself is in the file by now, and stays there whatever becomes of its texts and previews.
     try {
+        static_cast<void>(file.WriteCustomWhite(GetDateOfWhite()));
         // The crop of the picture before it may not fit when the camera has been turned.
         if (!ValidateCrop(file)) m_imageData.GetDescription()->SetCrop(0, 0, 0, 0);
         StampIPTC(file, GetCurrentDateTime());
@@ -445,30 +441,28 @@ NeutralizeResult CCaptureFlow::Redevelop(const CPlanesLease& planes, CRawImageFi
     return NeutralizeResult::kOK;
 }
 
-std::int32_t CCaptureFlow::GetNumberOfWhite() const {
+CDateTime CCaptureFlow::GetDateOfWhite() const {
     const auto white = m_whites.find(m_pCamera->GetBackVersions().serial);
-    if (!m_pCamera->HasCustomWhite()) return 0;
-    return white == m_whites.end() ? CustomWhite().number : white->second.number;
+    return white == m_whites.end() || !m_pCamera->HasCustomWhite() ? CDateTime() : white->second;
 }
 
 // The planes may hold live video or another capture by now.
 WhiteResult CCaptureFlow::UseAsCustomWhite(CProgress& progress) {
     if (!m_pCamera || m_bShooting) return WhiteResult::kNotDone;
     if (!IsCaptureShown()) return WhiteResult::kNotWhite;
-    CustomWhite& white = m_whites[m_pCamera->GetBackVersions().serial];
-    if (IsCurrentImage(white.capture) && m_pCamera->HasCustomWhite()) return WhiteResult::kOK;
-    const auto former = m_whitesOfCaptures.find(GetCurrentImageSpec());
-    if (former != m_whitesOfCaptures.end() && former->second != GetNumberOfWhite())
-        return WhiteResult::kOtherWhite;
-    const CPlanesLease planes(*m_pCamera);
     CRawImageFile file(GetCurrentImageSpec());
     const std::optional<CSourceInfo> source = file.ReadSourceInfo();
     if (!source || !IsOfConnectedBack(*source)) return WhiteResult::kNotWhite;
+    const CDateTime present = GetDateOfWhite();
+    // What it has to even out is in the camera's calibration already.
+    if (m_pCamera->HasCustomWhite() && source->GetDateTime().IsEqual(present)) return WhiteResult::kOK;
+    if (!file.ReadCustomWhite().IsEqual(present)) return WhiteResult::kOtherWhite;
+    const CPlanesLease planes(*m_pCamera);
     // The custom white is added to the back's calibration, which another back's picture may have driven out.
     if (!m_pCamera->PrepareCapture(planes, CaptureType::kSingleShot)) return WhiteResult::kNotDone;
     if (!LoadIntoCamera(planes, file)) return WhiteResult::kNotWhite;
     const WhiteResult result = m_pCamera->ApplyCustomWhite(planes, &progress);
-    if (result == WhiteResult::kOK) white = {GetCurrentImageSpec(), ++m_whiteCount};
+    if (result == WhiteResult::kOK) m_whites[m_pCamera->GetBackVersions().serial] = source->GetDateTime();
     return result;
 }
 

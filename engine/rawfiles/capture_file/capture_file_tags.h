@@ -20,6 +20,8 @@ enum CaptureFileTag : std::uint16_t {
     // These two are records with their sizes.
     kTagSourceInfo = 46279,
     kTagBurnoutMask = 46281,
+    // A date with its size.
+    kTagCustomWhite = 46282,
     // A keyed archive with its size.
     kTagKeyedSettings = 50457,
     // Of newer versions: a thumbnail without the reserved bytes.

@@ -176,6 +176,10 @@ public:
     // Nothing when the file has none.
     std::optional<CSourceInfo> ReadSourceInfo();
     RawFileStatus WriteSourceInfo(const CSourceInfo& info);
+    // The custom white that the samples are evened out with, by the date of its own capture. An empty date
+    // for none.
+    CDateTime ReadCustomWhite();
+    RawFileStatus WriteCustomWhite(const CDateTime& white);
     RawSourceKind GetSourceKind() const { return m_sourceKind; }
     // 1, 4 or 16; 2 and 3 stand for full RGB.
     std::int16_t GetShotCount() const { return m_shotCount; }

@@ -124,6 +124,18 @@ RawFileStatus CRawImageFile::WriteSourceInfo(const CSourceInfo& info) {
     return status;
 }
 
+CDateTime CRawImageFile::ReadCustomWhite() {
+    CDateTime white;
+    const CTempOpen open(*this, kReadOnly);
+    if (IsOpen()) ReadSizedRecord(*m_pDirectory, kTagCustomWhite, white);
+    return white;
+}
+
+RawFileStatus CRawImageFile::WriteCustomWhite(const CDateTime& white) {
+    return Change(
+        [&](CImageFileDirectory& directory) { return WriteSizedRecord(directory, kTagCustomWhite, white); });
+}
+
 std::uint64_t CRawImageFile::MakeCaptureIdentity(std::int32_t low, std::int32_t high) {
     return std::uint64_t{static_cast<std::uint32_t>(high)} << 32 | static_cast<std::uint32_t>(low);
 }

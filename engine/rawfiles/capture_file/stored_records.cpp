@@ -180,6 +180,11 @@ std::optional<CSourceInfo> ReadStoredSourceInfo(const CImageFileDirectory& direc
     return info;
 }
 
+void ReadSizedRecord(const CImageFileDirectory& directory, std::uint16_t tag, CStreamable& record) {
+    if (const std::unique_ptr<CStreamMemory> block = ReadBlock(directory, tag, true))
+        record.ReadSized(*block);
+}
+
 bool WriteSizedRecord(CImageFileDirectory& directory, std::uint16_t tag, const CStreamable& record) {
     CStreamMemory block;
     block.SetBigEndian(directory.IsBigEndian());

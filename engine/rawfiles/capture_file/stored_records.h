@@ -30,6 +30,8 @@ bool WriteStoredSettings(CImageFileDirectory& directory, const SettingList& sett
 
 // Nothing when there is none, or it is damaged.
 std::optional<CSourceInfo> ReadStoredSourceInfo(const CImageFileDirectory& directory);
+// Leaves the record as it is when there is none.
+void ReadSizedRecord(const CImageFileDirectory& directory, std::uint16_t tag, CStreamable& record);
 bool WriteSizedRecord(CImageFileDirectory& directory, std::uint16_t tag, const CStreamable& record);
 
 // False when writing these records again would lose something: they are damaged, or newer than ours.

@@ -230,11 +230,19 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
     CProgress progress;
     ASSERT_EQ(flow->UseAsCustomWhite(progress), WhiteResult::kOK);
     EXPECT_EQ(countDefects(), defects);
+    const auto openRenamed = [&](const char* from, const char* to) {
+        EXPECT_TRUE(gStreamFactory->RenameFile(File(from), File(to)));
+        EXPECT_TRUE(flow->OpenImage(File(to)));
+    };
+    // Its cast isn't evened out once more.
+    openRenamed("Image 1.qvx", "board.qvx");
+    EXPECT_EQ(flow->UseAsCustomWhite(progress), WhiteResult::kOK);
     EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015);
     replacePlanes();
     EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015);
     camera->RemoveCustomWhite(CPlanesLease(*camera));
-    // The white is in the shown picture for good.
+    // The white is in the picture for good.
+    openRenamed("Image 2.qvx", "noon.qvx");
     EXPECT_EQ(flow->UseAsCustomWhite(progress), WhiteResult::kOtherWhite);
     EXPECT_NEAR(shootAndMeasureCast(), cast, 0.015);
 
