@@ -569,6 +569,8 @@ private:
     std::int64_t m_bytesHandedOver = 0;
     // The identity of the stored capture whose samples the raw plane still holds unchanged; 0 for none.
     std::atomic<std::uint64_t> m_heldCapture = 0;
+    // A back may begin its numbers anew.
+    CDateTime m_dateOfHeldCapture;
     bool m_isCaptureDamaged = false;
 
     std::unique_ptr<CBackLiveVideo> m_liveVideo;

@@ -96,10 +96,13 @@ bool CCamera::LoadCaptureFromRawFile(CRawImageFile& file, bool reload) {
     // Only backs that number their images give a capture an identity.
     const std::uint64_t identity =
         record.m_nCaptureValue != 0 && buffer.m_nShotKind == 1 ? file.GetCaptureIdentity() : 0;
-    const bool isHeld = identity != 0 && identity == m_heldCapture;
+    const CDateTime date = file.GetCaptureDate();
+    const bool isHeld = identity != 0 && identity == m_heldCapture && date.GetYear() != 0 &&
+                        date.IsEqual(m_dateOfHeldCapture);
     if (isHeld && !reload && !IsSwitchOn(&CCameraPreferences::m_bAlwaysReload)) return true;
     if (!ReadStoredSamples(file, stored->sampleCount)) return false;
     m_heldCapture = identity;
+    m_dateOfHeldCapture = date;
     return true;
 }
 

@@ -352,6 +352,22 @@ TEST_F(CameraTest, AStoredCaptureMustFitThePlanesAndItsOwnSamples) {
     EXPECT_EQ(load("odd", 40, 5, 0), kFailed);
 }
 
+// A back may begin its numbers anew.
+TEST_F(CameraTest, ACaptureIsNotTakenForAnotherOneWithItsNumber) {
+    const auto load = [&](std::uint16_t level, std::uint8_t second) {
+        TestCapture capture;
+        capture.GetCapture().m_nBackClass = 4;
+        capture.source.SetDateTime(CDateTime(2005, 11, 30, 14, 5, second));
+        capture.samples.assign(capture.samples.size(), level);
+        capture.Write(NamedFile("a"));
+        CRawImageFile file(NamedFile("a"));
+        EXPECT_EQ(camera.LoadCaptureFromFile(planes, &file), kOK);
+        return camera.GetRawProcessor()->GetRawPlane()[1];
+    };
+    EXPECT_EQ(load(260, 1), 260);
+    EXPECT_EQ(load(900, 2), 900);
+}
+
 TEST_F(CameraTest, EstimatesTheFileSize) {
     ASSERT_TRUE(camera.SetSensorVariant(planes, 2, true));
     EXPECT_EQ(camera.EstimateCaptureFileSize(kSingle),
