@@ -3,6 +3,7 @@
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/foundation/application/debug_values.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
@@ -49,6 +50,16 @@ void CScannerServiceDialog::Tell(const char* text) {
 }
 
 bool CScannerServiceDialog::Confirm(const char* question) {
+    return Ask(question) && RequireScanner();
+}
+
+std::optional<bool> CScannerServiceDialog::AskForFactoryFlash() {
+    const bool isWanted = IsServiceCalibrationMode() &&
+                          Ask(GetLocalizedString("Do you want to update the factory flash values too?", 41470));
+    return RequireScanner() ? std::optional(isWanted) : std::nullopt;
+}
+
+bool CScannerServiceDialog::Ask(const char* question) {
     return ShowMessageBoxEx(question, -1, nullptr, MB_OKCANCEL | MB_ICONQUESTION, this) ==
            static_cast<int>(IDOK);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <optional>
 #include <string>
 
 #include "Win/Source/framework/dialogs/theme_dialog.h"
@@ -32,7 +33,10 @@ protected:
     // Shows the text of an error; true for kOK.
     bool Succeeded(ScanStatus status);
     void Tell(const char* text);
+    // False also when another scanner has come meanwhile, after a message.
     bool Confirm(const char* question);
+    // Whether what is to be written shall last. Nothing, after a message, when another scanner has come.
+    std::optional<bool> AskForFactoryFlash();
     // False, after a message, when the field holds no number in that range.
     bool ReadNumber(UINT id, std::int32_t lowest, std::int32_t highest, std::int32_t& value);
 
@@ -42,5 +46,7 @@ protected:
     CScannerSCSI& m_scanner;
 
 private:
+    bool Ask(const char* question);
+
     std::string m_serialNumber;
 };

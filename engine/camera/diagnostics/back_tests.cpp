@@ -88,15 +88,20 @@ bool CCameraDiagnostics::VerifyFlashCopies(std::span<Bytes, 2> copies) {
     return good[0] && good[1] && GoesOn();
 }
 
+std::optional<std::uint32_t> CCameraDiagnostics::ReadSerialNumber() {
+    CModePageBackEEPROM eeprom;
+    if (m_protocol.ReadModePage(eeprom) != BackResult::kOK) return std::nullopt;
+    return eeprom.Get(eeprom.kSerialNumber);
+}
+
 bool CCameraDiagnostics::VerifyDiskCopies(std::span<const Bytes, 2> copies, bool flashIsGood) {
     Print("Read NAND Flash data from disk\n");
-    CModePageBackEEPROM eeprom;
-    if (m_protocol.ReadModePage(eeprom) != BackResult::kOK || !flashIsGood) {
+    const std::optional<std::uint32_t> serial = ReadSerialNumber();
+    if (!serial || !flashIsGood) {
         Print("Failed to read serial no\n");
         return false;
     }
-    const std::uint32_t serial = eeprom.Get(eeprom.kSerialNumber);
-    const CalibrationKey* const key = m_protocol.FindCalibrationKey(serial);
+    const CalibrationKey* const key = m_protocol.FindCalibrationKey(*serial);
     if (!key) {
         Print("NAND Flash data NOT found on disk\n");
         return true;
@@ -106,7 +111,7 @@ bool CCameraDiagnostics::VerifyDiskCopies(std::span<const Bytes, 2> copies, bool
     for (int file = 0; file < 2; ++file) {
         Print("Select fileID 0x%x\n", fileIds[file]);
         Bytes data(kVerifiedCalibrationBytes);
-        if (m_protocol.WriteDataSelection(fileIds[file], serial) != BackResult::kOK) {
+        if (m_protocol.WriteDataSelection(fileIds[file], *serial) != BackResult::kOK) {
             Print("Failed to select file %d\n", file);
         } else if (m_protocol.ReadMemory(0, kSelectedFile, data) != BackResult::kOK) {
             Print("Failed to read file %d\n", file);
@@ -204,6 +209,8 @@ bool CCameraDiagnostics::TestDiskDataFlow() {
     const TestArea area{"DiskDataflow", kDisk, blockCount, static_cast<std::uint32_t>(start)};
     if (start > addressLimit - blockCount * (kBlockBytes / kSectorBytes)) return Conclude(area, std::nullopt);
 
+    m_testedBack = ReadSerialNumber();
+    if (!m_testedBack) return Conclude(area, std::nullopt);
     std::optional<std::uint32_t> mismatches = 0;
     for (std::uint32_t block = 0; block < blockCount && mismatches && GoesOn(); ++block) {
         const std::optional<std::uint32_t> found = TestBlockOfDisk(area, block);
@@ -225,16 +232,20 @@ std::optional<std::uint32_t> CCameraDiagnostics::TestBlockOfDisk(const TestArea&
     return std::nullopt;
 }
 
-// A back that was unplugged or switched off is waited for, also after a cancel.
+// A back that was unplugged or switched off is waited for, also after a cancel, and when another one is there
+// in its place.
 bool CCameraDiagnostics::RestoreBlock(const TestArea& area, std::uint32_t block,
                                       std::span<const std::uint8_t> data) {
     constexpr std::uint32_t patience = 10 * 60'000;
     constexpr std::uint32_t pause = 1000;
     constexpr int mostRefusals = 5;
     const std::uint32_t start = GetTickCount();
-    bool isRestored = WriteBlock(area, block, data);
-    for (int refusals = 0; !isRestored && GetTickCount() - start < patience;
-         isRestored = WriteBlock(area, block, data)) {
+    const auto restore = [&] {
+        const std::optional<std::uint32_t> back = ReadSerialNumber();
+        return back && back == m_testedBack && WriteBlock(area, block, data);
+    };
+    bool isRestored = restore();
+    for (int refusals = 0; !isRestored && GetTickCount() - start < patience; isRestored = restore()) {
         if (m_protocol.GetLastTransportStatus() == ScsiStatus::CheckCondition && ++refusals == mostRefusals)
             break;
         if (m_progress) m_progress->SetTitle(GetCameraText(CameraText::kDiskNotRestored).c_str());

@@ -104,6 +104,7 @@ private:
     void PrintValues(std::initializer_list<std::pair<const char*, std::uint32_t>> values);
 
     bool VerifyFlashCopies(std::span<Bytes, 2> copies);
+    std::optional<std::uint32_t> ReadSerialNumber();
     bool VerifyDiskCopies(std::span<const Bytes, 2> copies, bool flashIsGood);
     bool ExpectSame(const Bytes& earlier, const Bytes& later);
     bool ReadBlock(const TestArea& area, std::uint32_t block, std::span<std::uint8_t> data);
@@ -126,4 +127,6 @@ private:
     bool m_cancelled = false;
     bool m_hasFoundFault = false;
     bool m_isDiskRestored = true;
+    // Whose disk is tested, by its serial number.
+    std::optional<std::uint32_t> m_testedBack;
 };

@@ -211,6 +211,7 @@ private:
 
     ModifyResult ModifyAndList(const Item& item) {
         m_flow.WaitIfCapturing(item.file);
+        if (!gStreamFactory->FileExists(item.file)) return ModifyResult::kFailed;
         CRawImageFile file(item.file);
         if (!file.IsKnownRawFile()) return ModifyResult::kOK;
         const ModifyResult changed = TryChange(item.file, [&] {
@@ -446,6 +447,18 @@ bool CThumbnailHandler::UpdateCaption(const CFileSpec& renamed, const std::strin
 
 void CThumbnailHandler::OnFileRenamed(const CFileSpec& from, const CFileSpec& to) {
     if (m_pCaptureFlow) FollowRename(m_pCaptureFlow->GetTaskManager(), from, to);
+    for (FollowedFiles* followed : m_followedFiles)
+        std::ranges::replace_if(
+            followed->files, [&](const CFileSpec& file) { return file.IsEqual(from); }, to);
+}
+
+CThumbnailHandler::FollowedFiles::FollowedFiles(CThumbnailHandler& handler, std::vector<CFileSpec> followed)
+    : files(std::move(followed)), m_handler(handler) {
+    m_handler.m_followedFiles.push_back(this);
+}
+
+CThumbnailHandler::FollowedFiles::~FollowedFiles() {
+    std::erase(m_handler.m_followedFiles, this);
 }
 
 // --- Commands on the selection ---

@@ -293,6 +293,21 @@ public:
     // After the name has changed on the disk: waiting jobs follow, and its property window and the view.
     virtual void OnFileRenamed(const CFileSpec& from, const CFileSpec& to);
 
+    // The files that a command is about while its questions are open. They keep up with whoever renames them
+    // meanwhile.
+    class FollowedFiles {
+    public:
+        FollowedFiles(CThumbnailHandler& handler, std::vector<CFileSpec> files);
+        ~FollowedFiles();
+        FollowedFiles(const FollowedFiles&) = delete;
+        FollowedFiles& operator=(const FollowedFiles&) = delete;
+
+        std::vector<CFileSpec> files;
+
+    private:
+        CThumbnailHandler& m_handler;
+    };
+
 protected:
     // The files of the visible images in that scope.
     std::vector<CFileSpec> GetFilesOfScope(JobScope scope);
@@ -347,6 +362,7 @@ private:
     bool ChangeCaptures(std::span<const CFileSpec> files, const char* title, CProgress* progress,
                         const std::function<ModifyResult(CRawImageFile&, CProgress&)>& change);
 
+    std::vector<FollowedFiles*> m_followedFiles;
     OwnedImages m_FullList;
     std::vector<CRawImageFile*> m_VisibleList;
     std::deque<CRawImageFile*> m_WorkList;

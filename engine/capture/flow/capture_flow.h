@@ -316,8 +316,10 @@ public:
     // so no other picture may get it, unlike a profile that the user has chosen. Empty when none is shown.
     CFileSpec GetProfileOfOpenedFile() const;
     void SetProfileOfOpenedFile(const CFileSpec& profile) { m_profileOfOpenedFile = profile; }
-    // The input profile that says what the shown picture's colours mean, where it doesn't hold for the other
-    // one: it belongs to an opened file, or to another device. Empty where it holds.
+    // The input profile that says what the shown picture's colours mean: that of an opened file, or of the
+    // device that a stored picture comes from. Empty when none is shown.
+    CFileSpec GetProfileOfShownPicture() const;
+    // The same, where it doesn't hold for the other picture. Empty where it holds.
     CFileSpec GetProfileOfPictureBeside(CRawImageFile& other) const;
     // In its place comes that of the picture's own setting, or the device's when there is none.
     static void ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,

@@ -92,7 +92,8 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeSettingFor(CRawImageFile& image
     std::unique_ptr<CImageSetting> setting =
         source ? m_imageData.MakeImageSetting(*source) : m_imageData.MakeImageSetting();
     const CImageSetting* own = image.GetCurrentSetting();
-    if (!source) ReplaceProfileOfFile(*setting->GetCorrection(), GetProfileOfPictureBeside(image), own);
+    // A setup may have been made from the shown picture, or from one like it.
+    ReplaceProfileOfFile(*setting->GetCorrection(), GetProfileOfPictureBeside(image), own);
     KeepOrientation(*setting->GetDescription(), IsCurrentImage(image.GetFileSpec())
                                                     ? m_imageData.GetDescription()
                                                 : own ? own->GetDescription()
@@ -106,16 +107,22 @@ CFileSpec CCaptureFlow::GetProfileOfOpenedFile() const {
     return isShown ? m_profileOfOpenedFile : CFileSpec();
 }
 
+CFileSpec CCaptureFlow::GetProfileOfShownPicture() const {
+    if (const CFileSpec profile = GetProfileOfOpenedFile(); !profile.GetName().empty()) return profile;
+    CColorServices* const colors = m_imageData.GetColorManager();
+    if (!IsCurrentImageSet() || !colors) return {};
+    CFileSpec ofDevice;
+    ofDevice.SetName(kDeviceProfileKey);
+    return colors->ResolveProfileKey(ofDevice, kProfileInput);
+}
+
 CFileSpec CCaptureFlow::GetProfileOfPictureBeside(CRawImageFile& other) const {
     if (const CFileSpec profile = GetProfileOfOpenedFile(); !profile.GetName().empty()) return profile;
     const std::optional<CSourceInfo> itsSource = other.ReadSourceInfo();
     const std::optional<CSourceInfo> source =
         IsCurrentImageSet() ? CRawImageFile(GetCurrentImageSpec()).ReadSourceInfo() : std::nullopt;
-    CColorServices* const colors = m_imageData.GetColorManager();
-    if (!source || !itsSource || !colors || AreOfOneDevice(*source, *itsSource)) return {};
-    CFileSpec ofDevice;
-    ofDevice.SetName(kDeviceProfileKey);
-    return colors->ResolveProfileKey(ofDevice, kProfileInput);
+    const bool isOfOtherDevice = source && itsSource && !AreOfOneDevice(*source, *itsSource);
+    return isOfOtherDevice ? GetProfileOfShownPicture() : CFileSpec();
 }
 
 void CCaptureFlow::ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,

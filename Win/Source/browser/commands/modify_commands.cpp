@@ -57,9 +57,12 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
 
     CWnd* parent = options.m_JobScope == JobScope::kNamedFile ? GetMainPreviewWindow() : GetDialogParent();
     // A capture that arrives while the dialog is open takes the selection.
-    const std::vector<CFileSpec> selected = GetFilesOfScope(JobScope::kSelected);
+    const FollowedFiles selected(*this, GetFilesOfScope(JobScope::kSelected));
+    const FollowedFiles named(*this, {options.m_ScopeFile});
     if (!RunModifySelectedDialog(parent, this, options, gains) || !GetCaptureFlow()) return false;
-    RunModification(options, options.m_JobScope == JobScope::kSelected ? selected : GetFilesOfJob(options));
+    options.m_ScopeFile = named.files.front();
+    const bool isSelection = options.m_JobScope == JobScope::kSelected;
+    RunModification(options, isSelection ? selected.files : GetFilesOfJob(options));
     UpdateControls();
     return true;
 }

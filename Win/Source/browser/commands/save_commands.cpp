@@ -63,7 +63,8 @@ void ReportUnsavedImages() {
 
 void CThumbnailHandlerPC::SaveSelected() try {
     // What is selected now is saved, whatever comes into the folder while the questions are open.
-    std::vector<CFileSpec> files = GetFilesOfScope(JobScope::kSelected);
+    FollowedFiles followed(*this, GetFilesOfScope(JobScope::kSelected));
+    std::vector<CFileSpec>& files = followed.files;
     if (files.empty() || !GetCaptureFlow() || !AskSaveMode(files)) return;
     const BrowserSaveOptions& options = GetSaveOptions();
     const bool isLayers = options.m_SaveMode == BatchSaveMode::Layers;

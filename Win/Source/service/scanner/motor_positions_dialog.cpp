@@ -122,15 +122,12 @@ void CNewMotorPositionsDialog::OnOK() {
     // The next start would replace them by the model's defaults.
     if (!m_optics.CheckOpticsPlausible())
         return Tell(GetLocalizedString("A value is too far from this model's usual one.", 61017));
-    if (!RequireScanner()) return;
+    const std::optional<bool> isPermanent = AskForFactoryFlash();
+    if (!isPermanent) return;
     const COpticsTable former = m_scanner.GetOpticsTable();
-
-    const bool isPermanent =
-        IsServiceCalibrationMode() &&
-        Confirm(GetLocalizedString("Do you want to update the factory flash values too?", 41470));
     const CWaitCursor wait;
     m_scanner.SetOpticsTable(m_optics);
-    if (m_scanner.StoreCalibration({.tables = isPermanent})) return CScannerServiceDialog::OnOK();
+    if (m_scanner.StoreCalibration({.tables = *isPermanent})) return CScannerServiceDialog::OnOK();
     m_scanner.SetOpticsTable(former);
     Tell(GetLocalizedString("The scanner has not taken the values.", 61004));
 }
@@ -138,7 +135,7 @@ void CNewMotorPositionsDialog::OnOK() {
 void CNewMotorPositionsDialog::OnImportCcdLog() {
     const auto chooser =
         CreateFileDialog(OFN_HIDEREADONLY | OFN_FILEMUSTEXIST, nullptr, true, nullptr, nullptr, this);
-    if (DoModalWithAppDisabled(chooser.get()) != static_cast<int>(IDOK) || !RequireScanner()) return;
+    if (DoModalWithAppDisabled(chooser.get()) != static_cast<int>(IDOK)) return;
     if (!Confirm(GetLocalizedString("Replace the scanner's list of faulty pixels with the one in this log?",
                                     61018)))
         return;

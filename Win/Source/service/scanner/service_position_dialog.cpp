@@ -163,13 +163,11 @@ void CServicePositionT50Dialog::OnParkRail() {
 void CServicePositionT50Dialog::OnOK() {
     if (!TakeField()) return;
     if (!m_isChanged) return CScannerServiceDialog::OnOK();
-    if (!RequireScanner()) return;
-    const bool isPermanent =
-        IsServiceCalibrationMode() &&
-        Confirm(GetLocalizedString("Do you want to update the factory flash values too?", 41470));
+    const std::optional<bool> isPermanent = AskForFactoryFlash();
+    if (!isPermanent) return;
     const CWaitCursor wait;
     if (m_scanner.WritePage(*m_page, PageSet::Working) &&
-        (!isPermanent || m_scanner.WritePage(*m_page, PageSet::Stored)))
+        (!*isPermanent || m_scanner.WritePage(*m_page, PageSet::Stored)))
         return CScannerServiceDialog::OnOK();
     Tell(GetLocalizedString("The scanner has not taken the values.", 61004));
 }

@@ -30,13 +30,13 @@ bool CSetupDraft::Load(std::int32_t setupId) {
     m_description.SetRotation(before.GetRotation());
     m_description.SetMirror(before.GetMirror());
     m_setupId = setupId;
-    m_profileOfOpenedFile.Clear();
+    m_profileOfShownPicture.Clear();
     return true;
 }
 
 std::unique_ptr<CImageSetting> CSetupDraft::MakeSetup() const {
     std::unique_ptr<CImageSetting> setup = CSetupHandler::MakeImageSetting(&m_correction, &m_description);
-    CCaptureFlow::ReplaceProfileOfFile(*setup->GetCorrection(), m_profileOfOpenedFile, nullptr);
+    CCaptureFlow::ReplaceProfileOfFile(*setup->GetCorrection(), m_profileOfShownPicture, nullptr);
     return setup;
 }
 

@@ -25,7 +25,7 @@ public:
     bool IsUserSetup() const;
 
     // The picture's own, which no setup gets. One that was read from a setup or chosen by the user is stored.
-    void SetProfileOfOpenedFile(const CFileSpec& profile) { m_profileOfOpenedFile = profile; }
+    void SetProfileOfShownPicture(const CFileSpec& profile) { m_profileOfShownPicture = profile; }
 
     // All return false on failure, which changes nothing.
     bool Load(std::int32_t setupId);
@@ -47,5 +47,5 @@ private:
     CImageCorrection m_correction;
     CImageDescription m_description;
     std::int32_t m_setupId;
-    CFileSpec m_profileOfOpenedFile;
+    CFileSpec m_profileOfShownPicture;
 };

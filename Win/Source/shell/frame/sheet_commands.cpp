@@ -134,7 +134,7 @@ void CMainFrame::RunSetupSheet(CPreviewWindow& form) {
     const CDeviceCommand command;
     CSetupSheet sheet(*GetImageCorrection(), *GetImageDescription(), form.GetCurrentSetupId(),
                       form.UseCameraSetups(), m_lastSetupPage, this);
-    sheet.GetDraft().SetProfileOfOpenedFile(form.GetCaptureFlow()->GetProfileOfOpenedFile());
+    sheet.GetDraft().SetProfileOfShownPicture(form.GetCaptureFlow()->GetProfileOfShownPicture());
     int result = IDCANCEL;
     {
         const ScopedValue open(m_pSetupSheet, &sheet);

@@ -124,10 +124,11 @@ TEST(Diagnostics, FormatsAHexDump) {
 }
 
 TEST(Diagnostics, TheDiskKeepsItsImagesWhateverHappens) {
-    enum Trouble { kNone, kGoesAway, kCancel, kUnreadable, kWriteFails, kBadWords };
+    enum Trouble { kNone, kGoesAway, kIsExchanged, kCancel, kUnreadable, kWriteFails, kBadWords };
     const std::pair<Trouble, const char*> cases[] = {
         {kNone, "DiskDataflow: Passed\n"},
         {kGoesAway, "DiskDataflow: Passed\n"},
+        {kIsExchanged, "DiskDataflow: Passed\n"},
         {kCancel, "DiskDataflow: Stopped\n"},
         {kUnreadable, "Error: DiskDataflow: failed to read 2\nError: DiskDataflow: Failed\n"},
         {kWriteFails, "Error: DiskDataflow: failed to write 2\nError: DiskDataflow: Failed\n"},
@@ -143,12 +144,26 @@ TEST(Diagnostics, TheDiskKeepsItsImagesWhateverHappens) {
         }
         const auto images = rig.back.blocks;
         int transfers = 0;
+        constexpr std::uint8_t eeprom = 0x24;
+        constexpr std::size_t serialNumber = 88;
+        const std::uint32_t ownNumber = rig.back.Get(eeprom, serialNumber, 4);
+        int looksAtOther = 0;
         const Trouble trouble = each.first;
         rig.progress.onCheck = [&] { return trouble == kCancel && transfers > 40; };
         rig.back.after = [&](const Cdb& cdb, std::span<std::uint8_t> data) {
             const std::uint32_t sector = ReadBigEndian(cdb, 3, 3) - rig.back.kFirstImageBlock;
+            // The third look finds the back itself again.
+            if (looksAtOther > 0 && cdb[0] == kHwiModeSense && (cdb[2] & 0x3F) == eeprom &&
+                ++looksAtOther == 3)
+                rig.back.Put(eeprom, serialNumber, 4, ownNumber);
             if (data.size() != 512'000 || sector % 2048 != 0) return ScsiStatus::Good;
+            EXPECT_EQ(rig.back.Get(eeprom, serialNumber, 4), ownNumber);
             ++transfers;
+            if (trouble == kIsExchanged && transfers == 8) {
+                looksAtOther = 1;
+                rig.back.Put(eeprom, serialNumber, 4, ownNumber + 1);
+                return ScsiStatus::Failed;
+            }
             if (trouble == kBadWords && transfers == 7) std::fill_n(data.begin(), 24, 0);
             // Each block is read, written, read and written.
             if (trouble == kGoesAway && transfers >= 8 && transfers < 20) {
@@ -159,12 +174,13 @@ TEST(Diagnostics, TheDiskKeepsItsImagesWhateverHappens) {
                 (trouble == kUnreadable && transfers == 9) || (trouble == kWriteFails && transfers == 10);
             return fails ? ScsiStatus::CheckCondition : ScsiStatus::Good;
         };
-        EXPECT_EQ(rig.diagnostics.TestDiskDataFlow(), trouble <= kGoesAway);
+        EXPECT_EQ(rig.diagnostics.TestDiskDataFlow(), trouble <= kIsExchanged);
         EXPECT_THAT(rig.GetText(), EndsWith(each.second));
         EXPECT_TRUE(rig.back.blocks == images) << trouble;
         // The request to connect the back again is gone with its reason.
         const auto& titles = rig.progress.titles;
-        EXPECT_EQ(std::ranges::count(titles, "") < std::ssize(titles), trouble == kGoesAway);
+        EXPECT_EQ(std::ranges::count(titles, "") < std::ssize(titles),
+                  trouble == kGoesAway || trouble == kIsExchanged);
         EXPECT_EQ(titles.back(), "");
     }
 }
