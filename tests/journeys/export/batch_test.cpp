@@ -90,6 +90,9 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
         user.SavePicture("modify_dialog");
         // As a capture does that arrives meanwhile.
         SelectOnly(Folder(), {"a.qvx", "c.qvx"});
+        // By somebody else, in a file manager.
+        std::filesystem::rename(HostInFolder("b.qvx"), HostInFolder("bride.qvx"));
+        user.WaitUntil([] { return Folder().FindImage(InFolder("bride.qvx")); });
         user.Click(user.Control(dialog, IDOK));
         WaitForTasks(user);
 
@@ -219,6 +222,19 @@ TEST_F(BatchJourney, ScansKeepTheirColoursWhenTheyGetTheSettingsOfAnOpenedFile) 
         ASSERT_EQ(GetImageCorrection()->GetInputProfile().GetName(), ofScanner.GetName());
         addSetting("capture.qvx");
         EXPECT_EQ(getProfile("capture.qvx").GetName(), ofBack.GetName());
+        // Nor with one of the scan's looks, or with a setup that was made from it.
+        CThumbnailJobOptions look;
+        look.m_JobScope = JobScope::kNamedFile;
+        look.m_ScopeFile = InFolder("capture.qvx");
+        look.m_bNeutralise = false;
+        look.m_bApplySetting = true;
+        look.m_SettingMode = JobSettingMode::kUpdateDefault;
+        look.m_pSettingSource =
+            std::make_unique<CImageSetting>(*CRawImageFile(InFolder("c.qvx")).GetCurrentSetting());
+        user.Do([&] { Folder().RunModifyJob(look, nullptr, true); });
+        WaitForTasks(user);
+        EXPECT_EQ(getProfile("capture.qvx").GetName(), ofBack.GetName());
+        EXPECT_EQ(Flow().GetProfileOfShownPicture().GetName(), ofScanner.GetName());
         open();
 
         // The settings are carried over while the user looks at one picture after the other.
