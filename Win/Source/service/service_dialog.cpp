@@ -54,8 +54,9 @@ bool CScannerServiceDialog::Confirm(const char* question) {
 }
 
 std::optional<bool> CScannerServiceDialog::AskForFactoryFlash() {
-    const bool isWanted = IsServiceCalibrationMode() &&
-                          Ask(GetLocalizedString("Do you want to update the factory flash values too?", 41470));
+    const bool isWanted =
+        IsServiceCalibrationMode() &&
+        Ask(GetLocalizedString("Do you want to update the factory flash values too?", 41470));
     return RequireScanner() ? std::optional(isWanted) : std::nullopt;
 }
 
