@@ -10,6 +10,7 @@
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/batch/vol_check.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
@@ -187,7 +188,8 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
 void CBatchRun::Scan(CBatchEntry& entry) try {
     // Knows the holder again: the magazine may have taken the place of a strip.
     (void)GetDeviceScanner()->EnsureConnected();
-    if (!entry.HasFrame()) return entry.SetFailed(GetLocalizedString("The scanner has no such frame", 62009));
+    if (!entry.HasFrame() || IsInOtherHolder(entry))
+        return entry.SetFailed(GetLocalizedString("The scanner has no such frame", 62009));
     if (!GetDeviceScanner()->IsCropInFrame(entry.GetDescription()))
         return entry.SetFailed(GetLocalizedString("The crop lies outside the frame", 62217));
     if (GetApp()->GetPreferences()->GetPreviewBatch() || ShowsStoredImage(m_form)) {
@@ -209,6 +211,13 @@ void CBatchRun::Scan(CBatchEntry& entry) try {
     // No box: the frames after it shall not wait for the user.
     EndShownProgress();
     entry.SetFailed(GetLocalizedString("The file cannot be written", 62011));
+}
+
+// Its frame would be cut out of another picture.
+bool CBatchRun::IsInOtherHolder(const CBatchEntry& entry) {
+    if (entry.GetHolder() <= 0) return false;
+    if (!m_holderCode) m_holderCode = m_form.GetCaptureFlow()->ReadHolderCode();
+    return *m_holderCode > 0 && *m_holderCode != entry.GetHolder();
 }
 
 void CBatchRun::BreakOff(CBatchEntry& entry) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "Win/Source/batch/batch_entry.h"
 
@@ -28,6 +29,7 @@ private:
     void FailNamesakes(const std::vector<CBatchEntry*>& entries);
     void ScanEntries(const std::vector<CBatchEntry*>& entries);
     void Scan(CBatchEntry& entry);
+    bool IsInOtherHolder(const CBatchEntry& entry);
     void BreakOff(CBatchEntry& entry);
 
     CPreviewWindow& m_form;
@@ -35,6 +37,8 @@ private:
     CWnd* const m_parent;
     const std::function<void()> m_showEntries;
     bool m_stopped = false;
+    // The code of the holder that is in the scanner; nothing before it was needed.
+    std::optional<std::int32_t> m_holderCode;
     // Whose preview the form shows; null while it shows what the user had there.
     const CBatchEntry* m_pShownEntry = nullptr;
 };

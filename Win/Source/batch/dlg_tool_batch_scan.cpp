@@ -7,6 +7,7 @@
 #include "Win/Source/batch/batch_items.h"
 #include "Win/Source/batch/batch_run.h"
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/dialogs/question_dialogs.h"
 #include "Win/Source/preview/form_access.h"
@@ -188,6 +189,7 @@ void CDlgToolBatchScan::TakeCurrentSettings(CBatchEntry& entry) const {
         description.SetCrop(0, 0, GetDeviceScanner()->GetMaxWidth(), GetDeviceScanner()->GetMaxHeight());
     entry.SetSettings(*GetImageCorrection(), description);
     entry.SetScanner(*GetPreviewWindow()->GetCurrentDevice());
+    entry.SetHolder(GetPreviewWindow()->GetCaptureFlow()->GetHolderOfPreview());
 
     const std::int32_t setupId = GetPreviewWindow()->GetCurrentSetupId();
     entry.SetSetup(GetApp()->GetSetups()->GetSetupName(setupId), GetApp()->GetSetups()->IsUserSetup(setupId));

@@ -106,6 +106,22 @@ void CCaptureFlow::KeepCustomFrame(FrameId chosen) {
     if (keeps) description.SetFrame(chosen, -1);
 }
 
+// The slides of a feeder have no codes.
+bool CCaptureFlow::IsHolderRecognized(const CScannerSCSI& scanner) const {
+    return m_preferences.GetAutoFrame() && scanner.GetHolderType() == kHolderNone &&
+           CanRecognizeFrames(scanner, *m_imageData.GetDescription());
+}
+
+std::int32_t CCaptureFlow::ReadHolderCode() {
+    CScannerSCSI* scanner = GetFilmScanner();
+    if (!scanner || !IsHolderRecognized(*scanner)) return 0;
+    std::int32_t code = 0;
+    const ScanStatus status = scanner->ReadHolderCode(code, false, m_imageData.GetProgress());
+    scanner->SetScannerMode(kModeHome);
+    m_imageData.GetProgress()->End();
+    return status == ScanStatus::kOK ? code : 0;
+}
+
 ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent) {
     m_nDisplayState = DisplayState::kScan;
     m_imageData.SelectImageSource(kSourceScanner);
@@ -119,6 +135,7 @@ ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEvent
         const bool isThere = scanner->GetNoFeederMoves() || scanner->EnsureConnected();
         status = isThere ? RecognizeFrame(*scanner, kModeFrameID) : scanner->GetConnectionFailure();
         if (status == ScanStatus::kOK && m_preferences.GetAutoFrame()) KeepCustomFrame(frame);
+        m_holderOfPreview = IsHolderRecognized(*scanner) ? scanner->GetHolderCode() : 0;
         if (onEvent && (holder != scanner->GetHolderType() || frame != description.GetFrame())) {
             onEvent(ScanEvent::kFrameChanged, description.GetFrame());
         }

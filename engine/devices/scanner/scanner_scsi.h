@@ -251,6 +251,8 @@ public:
 
     // The code is -1 when none was read.
     ScanStatus ReadHolderCode(std::int32_t& code, bool moveFeeder, CProgress* progress);
+    // The code that was read last; 0 before the first one.
+    std::int32_t GetHolderCode() const { return m_holderCode; }
     // Gives the frame of the inserted holder, or kFrameNoCodeRead, kFrameNotRecognised or kFrameEmptyPlace.
     ScanStatus DetectFrame(FrameId& frameId, bool findVariant, CProgress* progress);
     // Whether there is film at a position of the holder, and its FilmType or -1.
@@ -615,6 +617,7 @@ private:
     bool m_detectFilm = false;
     float m_stripFrameLength = 0;
     float m_stripGapLength = 0;
+    std::int32_t m_holderCode = 0;
     // StartScan only calibrates.
     bool m_calibrationMode = false;
     // Clear during a series of optics calibrations.

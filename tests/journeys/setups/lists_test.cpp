@@ -314,6 +314,25 @@ TEST_F(BatchJourney, AFrameIsOnlyScannedByTheScannerThatItWasAddedWith) {
     });
 }
 
+TEST_F(BatchJourney, AFrameIsOnlyScannedOutOfItsHolder) {
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&scanner](SimulatedDevices& devices) {
+        scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::Strip24x36x4});
+    });
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        Add(user, "strip.tif");
+        scanner->Load(Holder::Medium60x60, Film::Slide);
+        Press(user, kCaptureButton);
+        Add(user, "medium.tif");
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("The scanner has no such frame", "Done"));
+        scanner->Load(Holder::Strip24x36x4, Film::Slide);
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
+    });
+}
+
 TEST_F(BatchJourney, ACustomFrameThatHasChangedIsNeverScannedWrongly) {
     Run([&](User& user) {
         Preferences().SetAutoFrame(false);

@@ -49,6 +49,7 @@ ScanStatus CScannerSCSI::ReadHolderCode(std::int32_t& code, bool moveFeeder, CPr
         if (attempt > 0) MovePositionMotor(position + 2500 * attempt);
         code = DecodeHolderLine(m_light.take);
     }
+    m_holderCode = code;
     return ReportStop();
 }
 
