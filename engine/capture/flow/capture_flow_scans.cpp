@@ -123,6 +123,8 @@ std::int32_t CCaptureFlow::ReadHolderCode() {
 }
 
 ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent) {
+    // Another scanner may have taken the cable, which nothing tells.
+    if (m_pDeviceManager) m_pDeviceManager->RefreshSelectedScanner();
     m_nDisplayState = DisplayState::kScan;
     m_imageData.SelectImageSource(kSourceScanner);
     ScanStatus status = m_imageData.GetActiveSource() ? ScanStatus::kOK : ScanStatus::kNotConnected;
@@ -174,6 +176,7 @@ void CCaptureFlow::SetupScanResolution(bool keepCrop) {
 }
 
 ScanStatus CCaptureFlow::ScanToRawFiles(std::string& errors, const ScanEventSink& onEvent) {
+    if (m_pDeviceManager) m_pDeviceManager->RefreshSelectedScanner();
     m_imageData.SelectImageSource(kSourceScanner);
     m_FrameSpec.Clear();
     if (!m_imageData.GetActiveSource()) return ScanStatus::kNotConnected;

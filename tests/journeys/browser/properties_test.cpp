@@ -108,6 +108,31 @@ TEST_F(Properties, ACaptionThatRepeatsTheNameFollowsARename) {
     });
 }
 
+TEST_F(Properties, ACaptionIsForThePictureThatTheWindowWasOpenedFor) {
+    Run([&](User& user) {
+        const CString folder = MakeFolder("day", {"one", "two"});
+        ChooseFolder(user, folder);
+        user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
+        CWnd& window = OpenProperties(user, 0);
+        const auto captionOfOne = [&] {
+            return CRawImageFile(InFolder("one.qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText();
+        };
+        const auto exchange = [&] {
+            std::filesystem::rename(HostPath(folder + "one.qvx"), HostPath(folder + "x.tmp"));
+            std::filesystem::rename(HostPath(folder + "two.qvx"), HostPath(folder + "one.qvx"));
+            std::filesystem::rename(HostPath(folder + "x.tmp"), HostPath(folder + "two.qvx"));
+        };
+        const std::string ofTwo = CRawImageFile(InFolder("two.qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText();
+        user.Click(Caption(window));
+        user.Type("The bride");
+        exchange();
+        user.ExpectBox("has another one now");
+        user.Click(user.Control(window, kByline));
+        user.WaitUntilIdle();
+        EXPECT_EQ(captionOfOne(), ofTwo);
+    });
+}
+
 TEST_F(Properties, TextsAreWrittenWhenTheyChangeAndNoKeywordIsLost) {
     Run([&](User& user) {
         const CFileSpec spec = MakeFileSpec(MakeFolder("day", {"one"}) + "one.qvx");

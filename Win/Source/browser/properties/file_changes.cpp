@@ -64,7 +64,7 @@ bool CQvxInfoWindow::ChangeFile(const std::function<void(CRawImageFile&)>& chang
     {
         const CWaitCursor wait;
         const CMutexProtector lock(flow->GetRawFileLock());
-        isChanged = TryToChange(*m_file, change);
+        isChanged = IsPictureInFile() && TryToChange(*m_file, change);
     }
     if (const auto times = m_handler.GetFileTimes(GetFileSpec())) m_file->SetFileDate(times->modified);
     ShowFileInfo();
@@ -80,11 +80,16 @@ void CQvxInfoWindow::ReportNotWritten() {
 void CQvxInfoWindow::OnNotWritten() {
     // The window may be closed, with its file, while the box is open.
     const HWND window = m_hWnd;
+    ShowMessageBox(DescribeRefusal(), MB_ICONERROR);
+    if (FromHandlePermanent(window)) m_isReportingNotWritten = false;
+}
+
+CString CQvxInfoWindow::DescribeRefusal() const {
+    if (!IsPictureInFile()) return CPreviewWindow::DescribeReplacedPicture(GetFileSpec());
     const CString text = gStreamFactory->IsMarkedReadOnly(GetFileSpec())
                              ? GetLocalizedString("A write-protected file is not changed.", 64523)
                              : GetLocalizedString("A file read/write operation failed!", 41789);
-    ShowMessageBox(text + "\n" + GetFileSpec().GetFullPath().c_str(), MB_ICONERROR);
-    if (FromHandlePermanent(window)) m_isReportingNotWritten = false;
+    return text + "\n" + GetFileSpec().GetFullPath().c_str();
 }
 
 void CQvxInfoWindow::OnIllegalName() {
@@ -105,6 +110,7 @@ void CQvxInfoWindow::RenameFile() {
 }
 
 void CQvxInfoWindow::OnNotRenamed() {
+    if (!IsPictureInFile()) return OnNotWritten();
     ShowMessageBox(GetLocalizedString("The file could not be renamed. Please check that the name is allowed, "
                                       "and that no other file in the folder has it.",
                                       64517),
@@ -114,7 +120,7 @@ void CQvxInfoWindow::OnNotRenamed() {
 bool CQvxInfoWindow::MoveFileTo(const CString& newName) {
     CCaptureFlow* flow = GetCaptureFlow();
     const CFileSpec from = GetFileSpec();
-    if (!flow || newName.GetLength() >= CFileSpec::GetMaxNameLength()) return false;
+    if (!flow || !IsPictureInFile() || newName.GetLength() >= CFileSpec::GetMaxNameLength()) return false;
     flow->WaitIfCapturing(from);
     WaitForConversions(flow->GetTaskManager(), from);
     if (!m_file) return false;

@@ -131,6 +131,10 @@ CString CQvxGeneralInfo::GetText(CTagIPTC::DataSet dataSet) {
     return std::ranges::find(m_fields, dataSet, &Field::dataSet)->edit.GetWindowText();
 }
 
+bool CQvxGeneralInfo::HasNewText() const {
+    return std::ranges::any_of(m_fields, &Field::IsChanged);
+}
+
 void CQvxGeneralInfo::CommitFields() {
     // Writing may let messages run, and these take the focus from a field.
     if (m_isCommitting) return;

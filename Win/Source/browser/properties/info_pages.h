@@ -34,6 +34,8 @@ public:
     CString GetText(CTagIPTC::DataSet dataSet);
     CKeywordList& GetKeywordList() { return m_keywords; }
     bool IsCaption(const CWnd* control) const { return control == &m_caption; }
+    // That isn't in the file yet.
+    bool HasNewText() const;
     // Has the owner write what was changed in the fields.
     void CommitFields();
     // Before the window closes. False, and the text stays, when one cannot be written and the user learns it

@@ -17,6 +17,7 @@
 #include "Win/Source/shell/commands/command_ids.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/rawfiles/capture_file/capture_date.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/controls/notifications.h"
 
@@ -84,6 +85,7 @@ std::unique_ptr<CQvxInfoWindow> CQvxInfoWindow::CreateForFile(CRawImageFile& fil
 CQvxInfoWindow::CQvxInfoWindow(CRawImageFile& file, CThumbnailHandlerPC& handler)
     : CToolWindow(GetApp()->GetToolManager(), ::GetPreview(), ToolKind::None),
       m_file(&file),
+      m_captureDate(ReadCaptureDate(file.GetFileSpec())),
       m_handler(handler),
       m_isReadOnly(file.GetFileKind() != RawFileKind::kOwn || file.GetImageRecord()) {}
 
@@ -181,7 +183,16 @@ void CQvxInfoWindow::UpdateWindowMenuItem(bool add) {
 
 void CQvxInfoWindow::SetFile(CRawImageFile* file) {
     m_file = file;
+    // What is being typed is for the picture that was there before.
+    if (m_file && !IsPictureInFile() && !m_generalPage->HasNewText()) {
+        m_captureDate = ReadCaptureDate(GetFileSpec());
+        ReloadThumbnail();
+    }
     ShowFileInfo();
+}
+
+bool CQvxInfoWindow::IsPictureInFile() const {
+    return !m_file || HoldsCapture(m_file->GetFileSpec(), m_captureDate);
 }
 
 CFileSpec CQvxInfoWindow::GetFileSpec() const {

@@ -10,6 +10,7 @@
 #include "Win/Source/framework/controls/accel_aware_edit.h"
 #include "Win/Source/tools/tool_window.h"
 #include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/time/date_time.h"
 #include "engine/rawfiles/tiff/iptc_handler.h"
 
 class CCaptureFlow;
@@ -34,6 +35,8 @@ public:
     void SetFile(CRawImageFile* file);
     CRawImageFile* GetFile() const { return m_file; }
     CFileSpec GetFileSpec() const;
+    // False when another picture has got the file's name since the window was opened for it.
+    bool IsPictureInFile() const;
     // Also the title and the item in the Window menu.
     void ShowFileInfo();
     void Activate();
@@ -99,12 +102,15 @@ private:
     void OnIllegalName();
     void ReportNotWritten();
     void OnNotWritten();
+    CString DescribeRefusal() const;
     void OnNotRenamed();
     // False, and the file as it was, when it cannot be changed; the user is told.
     bool ChangeFile(const std::function<void(CRawImageFile&)>& change);
     void OnSettingsChanged();
 
     CRawImageFile* m_file;
+    // Empty while it isn't known.
+    CDateTime m_captureDate;
     CThumbnailHandlerPC& m_handler;
     // The image belongs to a camera back: there is no history, and nothing can be edited.
     const bool m_isReadOnly;
