@@ -36,6 +36,9 @@ public:
     void SetCreated(const CDateTime& time) { m_created = time; }
     CDateTime GetModified() const { return m_modified; }
     void SetModified(const CDateTime& time) { m_modified = time; }
+    // What a picture's file has in the list beside its first setting was stored on purpose, by a save for
+    // example. Only one with this flag may be replaced by the user's next changes.
+    static constexpr std::uint32_t kTakesChanges = 0x10000;
     std::uint32_t GetFlags() const { return m_flags; }
     void SetFlags(std::uint32_t flags) { m_flags = flags; }
 

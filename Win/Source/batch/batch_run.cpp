@@ -10,7 +10,6 @@
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/batch/vol_check.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
-#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"

@@ -46,6 +46,7 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeDatedSetting(const std::string&
     std::unique_ptr<CImageSetting> setting =
         source ? std::make_unique<CImageSetting>(*source) : m_imageData.MakeImageSetting();
     setting->SetName(name);
+    setting->SetFlags(0);
     setting->SetCreated(GetCurrentDateTime());
     setting->SetModified(setting->GetCreated());
     return setting;
@@ -91,6 +92,7 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeSettingFor(CRawImageFile& image
                                                             const CImageSetting* source) const {
     std::unique_ptr<CImageSetting> setting =
         source ? m_imageData.MakeImageSetting(*source) : m_imageData.MakeImageSetting();
+    setting->SetFlags(0);
     const CImageSetting* own = image.GetCurrentSetting();
     // A setup may have been made from the shown picture, or from one like it.
     ReplaceProfileOfFile(*setting->GetCorrection(), GetProfileOfPictureBeside(image), own);

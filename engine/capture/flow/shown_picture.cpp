@@ -136,7 +136,11 @@ std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::MakeChangedSetting(CR
 bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file) {
     std::unique_ptr<CImageSetting> setting = MakeChangedSetting(file);
     if (!setting) return false;
-    if (m_settingIndex == file.GetCurrentIndex() && m_settingIndex == m_ownSetting) {
+    setting->SetFlags(CImageSetting::kTakesChanges);
+    const CImageSetting* former = file.GetSetting(m_settingIndex);
+    const bool takesChanges =
+        m_settingIndex == 0 || (former && former->GetFlags() & CImageSetting::kTakesChanges);
+    if (m_settingIndex == file.GetCurrentIndex() && m_settingIndex == m_ownSetting && takesChanges) {
         file.ReplaceSetting(m_settingIndex, std::move(setting));
     } else if (const std::int32_t same = FindSameLook(file, *setting); same >= 0) {
         file.SetCurrentIndex(same);

@@ -235,6 +235,10 @@ TEST_F(BatchJourney, ScansKeepTheirColoursWhenTheyGetTheSettingsOfAnOpenedFile) 
         WaitForTasks(user);
         EXPECT_EQ(getProfile("capture.qvx").GetName(), ofBack.GetName());
         EXPECT_EQ(Flow().GetProfileOfShownPicture().GetName(), ofScanner.GetName());
+        const std::int32_t place = Folder().FindImageIndex(InFolder("capture.qvx"), ImageList::kVisible);
+        user.Do([&] { Form().StepImage(place, 0, true); });
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageCorrection()->GetInputProfile().GetName(), ofBack.GetName());
         open();
 
         // The settings are carried over while the user looks at one picture after the other.

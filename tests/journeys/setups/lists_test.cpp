@@ -314,6 +314,24 @@ TEST_F(BatchJourney, AFrameIsOnlyScannedByTheScannerThatItWasAddedWith) {
     });
 }
 
+TEST_F(BatchJourney, AFrameBelongsToTheScannerOfItsPreview) {
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&scanner](SimulatedDevices& devices) {
+        scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{.serial = "RT1"});
+    });
+    Run([&](User& user) {
+        scanner->BecomeAnother("RT2");
+        Press(user, kCaptureButton);
+        Add(user, "second.tif");
+        scanner->BecomeAnother("RT1");
+        user.ExpectBox("another scanner, RT2.");
+        Scan(user);
+        EXPECT_FALSE(FileOrFolderExists(InHome("second.tif")));
+        user.ExpectBox("discard the list?", IDYES);
+        Push(user, OpenBatch(user), "Clear");
+    });
+}
+
 TEST_F(BatchJourney, AFrameIsOnlyScannedOutOfItsHolder) {
     CSimulatedScanner* scanner = nullptr;
     Connect([&scanner](SimulatedDevices& devices) {

@@ -64,7 +64,8 @@ bool CPreviewWindow::StepImage(std::int32_t index, UINT key, bool carrySettingsO
     if (!ConfirmLeavingImage()) return false;
 
     const CWaitCursor wait;
-    ForgetShownImage();
+    // Settings that are carried over belong to the shown image until the other one is there.
+    if (!carrySettingsOver) ForgetShownImage();
     ShowImage(file, CCaptureFlow::kCurrentSetting, !carrySettingsOver);
     SetMainStatusText(41937);
     ShowSlidePosition(index, count);

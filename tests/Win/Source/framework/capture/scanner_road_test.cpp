@@ -159,7 +159,7 @@ TEST_F(ScannerRoadTest, OpeningAFileBringsBackItsSettingAndPictures) {
     correction.SetContrast(44);
     ASSERT_TRUE(flow->StoreChangedSettings());
     CRawImageFile stored(first);
-    EXPECT_EQ(stored.GetSetting(1)->GetCorrection()->GetContrast(), 44);
+    EXPECT_EQ(stored.GetCurrentSetting()->GetCorrection()->GetContrast(), 44);
     EXPECT_EQ(stored.GetSetting(0)->GetCorrection()->GetContrast(), 17);
     EXPECT_THAT(messages, IsEmpty());
 
@@ -228,32 +228,32 @@ TEST_F(ScannerRoadTest, ChangedSettingsAreKeptBeforeTheFileIsUsedOtherwise) {
         return contrasts;
     };
 
-    // Another of its own settings is shown.
+    // Another of its own settings is shown. What was stored on purpose stays.
     ASSERT_TRUE(flow->OpenImage(file, 1));
     correction.SetContrast(44);
     ASSERT_TRUE(flow->OpenImage(file, 0));
     EXPECT_EQ(correction.GetContrast(), 17);
-    EXPECT_THAT(stored(), ElementsAre(17, 44));
+    EXPECT_THAT(stored(), ElementsAre(17, 17, 44));
 
-    ASSERT_TRUE(flow->OpenImage(file, 1));
+    ASSERT_TRUE(flow->OpenImage(file, 2));
     correction.SetContrast(-8);
     BrowserSaveOptions& saving = browser.GetSaveOptions();
     saving.m_SaveFolder = File("");
     saving.m_bIndividualSettings = true;
     const CFileSpec files[] = {file};
     EXPECT_TRUE(browser.SaveImages(files));
-    EXPECT_THAT(stored(), ElementsAre(17, -8));
+    EXPECT_THAT(stored(), ElementsAre(17, 17, -8));
     flow->GetTaskManager().CancelAllTasks();
 
     // A batch adds one.
     EXPECT_EQ(GiveSetting(file, JobSettingMode::kAddAsDefault, 60, 5), ModifyResult::kOK);
-    EXPECT_THAT(stored(), ElementsAre(17, 5, 60));
+    EXPECT_THAT(stored(), ElementsAre(17, 17, 5, 60));
 
     // The setting that is shown has been deleted.
     flow->SetSettingIndex(-1);
     correction.SetContrast(9);
     flow->LeaveCurrentImage();
-    EXPECT_THAT(stored(), ElementsAre(17, 5, 60, 9));
+    EXPECT_THAT(stored(), ElementsAre(17, 17, 5, 60, 9));
 }
 
 TEST_F(ScannerRoadTest, ALookThatIsOnlyTriedStaysAsItIs) {
