@@ -22,6 +22,7 @@
 #include "engine/foundation/threads/parallel_for.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/pipeline/image/image_data.h"
+#include "engine/rawfiles/capture_file/capture_date.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {
@@ -455,6 +456,22 @@ void CThumbnailHandler::OnFileRenamed(const CFileSpec& from, const CFileSpec& to
 CThumbnailHandler::FollowedFiles::FollowedFiles(CThumbnailHandler& handler, std::vector<CFileSpec> followed)
     : files(std::move(followed)), m_handler(handler) {
     m_handler.m_followedFiles.push_back(this);
+    for (const CFileSpec& file : files) {
+        const CRawImageFile* listed = m_handler.FindImage(file);
+        m_captureDates.push_back(listed ? listed->GetCaptureDate() : CDateTime());
+    }
+}
+
+std::vector<CFileSpec> CThumbnailHandler::FollowedFiles::DropReplaced() {
+    std::vector<CFileSpec> replaced;
+    for (std::size_t i = 0; i < files.size(); ++i) {
+        if (gStreamFactory->FileExists(files[i]) && !HoldsCapture(files[i], m_captureDates.at(i)))
+            replaced.push_back(files[i]);
+    }
+    std::erase_if(files, [&](const CFileSpec& file) {
+        return std::ranges::any_of(replaced, [&](const CFileSpec& other) { return other.IsEqual(file); });
+    });
+    return replaced;
 }
 
 CThumbnailHandler::FollowedFiles::~FollowedFiles() {

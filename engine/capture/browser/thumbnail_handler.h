@@ -302,10 +302,14 @@ public:
         FollowedFiles(const FollowedFiles&) = delete;
         FollowedFiles& operator=(const FollowedFiles&) = delete;
 
+        // Leaves out those that have another picture by now, and returns them. Before others are taken out.
+        std::vector<CFileSpec> DropReplaced();
+
         std::vector<CFileSpec> files;
 
     private:
         CThumbnailHandler& m_handler;
+        std::vector<CDateTime> m_captureDates;
     };
 
 protected:

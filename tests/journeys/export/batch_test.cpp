@@ -90,8 +90,9 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
         user.SavePicture("modify_dialog");
         // As a capture does that arrives meanwhile.
         SelectOnly(Folder(), {"a.qvx", "c.qvx"});
-        // By somebody else, in a file manager.
+        // By somebody else, who gives the name to another picture at once.
         std::filesystem::rename(HostInFolder("b.qvx"), HostInFolder("bride.qvx"));
+        TestCapture(250, 190).Write(InFolder("b.qvx"));
         user.WaitUntil([] { return Folder().FindImage(InFolder("bride.qvx")); });
         user.Click(user.Control(dialog, IDOK));
         WaitForTasks(user);

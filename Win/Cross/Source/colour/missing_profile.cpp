@@ -37,6 +37,12 @@ std::string GetOutputProfile(const CImageCorrection& correction, const CPreferen
     return isDefault ? preferences.GetDefaultOutProfile(kind).GetName() : profile.GetName();
 }
 
+// Empty for the device's, which always is one that can be used.
+std::string GetInputProfile(const CImageCorrection& correction) {
+    const std::string name = correction.GetInputProfile().GetName();
+    return CColorManager::IsProfileKey(kProfileInput, name) ? std::string() : name;
+}
+
 bool IsMissing(const std::string& name, CColorManager& colors) {
     return !name.empty() && colors.GetProfileFileLocation(name).GetName().empty();
 }
@@ -54,10 +60,16 @@ bool ConfirmOutputProfiles(const std::vector<const CImageCorrection*>& correctio
     std::set<std::string> missing;
     bool lacksInks = false;
     for (const CImageCorrection* correction : corrections) {
-        const std::string name =
+        const std::string output =
             correction->GetConvert() ? GetOutputProfile(*correction, preferences) : std::string();
-        if (IsMissing(name, colors)) missing.insert(name);
-        lacksInks |= correction->GetMode() == kModeCMYK && (name.empty() || IsMissing(name, colors));
+        const std::string input = output.empty() ? std::string() : GetInputProfile(*correction);
+        bool isMissing = false;
+        for (const std::string& name : {input, output}) {
+            if (!IsMissing(name, colors)) continue;
+            isMissing = true;
+            missing.insert(name);
+        }
+        lacksInks |= correction->GetMode() == kModeCMYK && (output.empty() || isMissing);
     }
     CString names;
     for (const std::string& name : missing)
@@ -71,7 +83,7 @@ bool ConfirmOutputProfiles(const std::vector<const CImageCorrection*>& correctio
         return false;
     }
     return names.IsEmpty() ||
-           ShowMessageBox(GetLocalizedString("The output profile cannot be used, so the file would keep the "
+           ShowMessageBox(GetLocalizedString("A color profile cannot be used, so the file would keep the "
                                              "colors of its source. Save it all the same?",
                                              62209) +
                               names,

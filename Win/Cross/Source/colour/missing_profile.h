@@ -1,4 +1,4 @@
-// Output profiles that settings ask for and that cannot be used.
+// Profiles that settings ask for and that cannot be used.
 #pragma once
 
 #include <string>

@@ -57,11 +57,13 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
 
     CWnd* parent = options.m_JobScope == JobScope::kNamedFile ? GetMainPreviewWindow() : GetDialogParent();
     // A capture that arrives while the dialog is open takes the selection.
-    const FollowedFiles selected(*this, GetFilesOfScope(JobScope::kSelected));
+    FollowedFiles selected(*this, GetFilesOfScope(JobScope::kSelected));
     const FollowedFiles named(*this, {options.m_ScopeFile});
     if (!RunModifySelectedDialog(parent, this, options, gains) || !GetCaptureFlow()) return false;
     options.m_ScopeFile = named.files.front();
     const bool isSelection = options.m_JobScope == JobScope::kSelected;
+    if (const auto replaced = selected.DropReplaced(); isSelection && !replaced.empty())
+        ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(replaced.front()), MB_ICONERROR);
     RunModification(options, isSelection ? selected.files : GetFilesOfJob(options));
     UpdateControls();
     return true;

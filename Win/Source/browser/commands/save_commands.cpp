@@ -77,6 +77,7 @@ void CThumbnailHandlerPC::SaveSelected() try {
     // An empty folder stands for one whose path is too long.
     if (options.m_SaveFolder.GetPath().empty()) return ReportUnsavedImages();
     GetSaveOptions().m_refusedCharacters = GetRefusedCharacters(options.m_SaveFolder.GetPath());
+    const bool isReplaced = !followed.DropReplaced().empty();
     // The file dialog has asked about the layered file.
     if (!isLayers) CheckSaveTargets(files);
     bool saved = false;
@@ -84,7 +85,7 @@ void CThumbnailHandlerPC::SaveSelected() try {
         const CWaitCursor wait;
         saved = SaveImages(files);
     }
-    if (!saved) ReportUnsavedImages();
+    if (!saved || isReplaced) ReportUnsavedImages();
 } catch (...) {
     ReportCurrentException(__FILE__, __LINE__);
 }

@@ -104,7 +104,13 @@ void CIconViewer::On_ExploreFileNameChanged(const CString& oldName, const CStrin
     LogFolderWatch("On_FileNameChanged: strOldFileName: " + oldName + " strNewFileName: " + newName);
     const bool staysListed = EndsWithNoCase(newName, IsImageBankShown() ? ".dng" : ".qvx");
     const CFileSpec oldFile = MakeFileSpec(oldName);
-    if (!FindListedFile(oldFile) || FindExactFile(oldName)) {
+    const CRawImageFile* listed = FindListedFile(oldFile);
+    // Who renumbers files gives the old name to the next one at once.
+    const bool hasMoved =
+        listed && (!FindExactFile(oldName) ||
+                   (staysListed && listed->GetCaptureDate().GetYear() != 0 &&
+                    ReadCaptureDate(MakeFileSpec(newName)).IsEqual(listed->GetCaptureDate())));
+    if (!hasMoved) {
         // The entry of the old name, if there is one, is that of another file by now.
         On_ExploreFileRemoved(oldName);
         if (staysListed) OnFileReplaced(newName);

@@ -8,7 +8,8 @@ BackStart CDeviceWatch::FollowStart(BackStatus answer, bool isControllerReady) {
     if (answer == BackStatus::kNeedsInitialization) AwaitBack();
     if (!m_isBackAwaited) return BackStart::kNothingNew;
     // A weak battery is no obstacle.
-    const bool isReady = answer == BackStatus::kReady || answer == BackStatus::kReadyWithFeature;
+    const bool isReady = answer == BackStatus::kReady || answer == BackStatus::kReadyWithFeature ||
+                         answer == BackStatus::kImageWaiting;
     if (isReady && isControllerReady) {
         m_isBackAwaited = false;
         return BackStart::kStarted;

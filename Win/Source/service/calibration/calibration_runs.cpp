@@ -1,11 +1,14 @@
 #include "Win/Source/service/calibration/calibration_runs.h"
 
+#include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/framework/application_state.h"
 #include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
 #include "Win/Source/service/calibration/calibration_dialogs.h"
 #include "Win/Source/shell/app.h"
 #include "common/clock.h"
@@ -21,8 +24,16 @@ CProgress& GetProgress() {
     return *GetImageData()->GetProgress();
 }
 
+// Another scanner may have come while the window was open, and gets the results then.
+int Ask(CDialog& dialog) {
+    const auto answer = static_cast<int>(DoModalWithAppDisabled(&dialog));
+    if (CPreviewWindow* form = GetMainPreviewWindow(); form && !IsAppQuitting())
+        form->GetDeviceManager()->RefreshSelectedScanner();
+    return answer;
+}
+
 bool IsAccepted(CDialog& dialog) {
-    return DoModalWithAppDisabled(&dialog) == static_cast<int>(IDOK);
+    return Ask(dialog) == static_cast<int>(IDOK);
 }
 
 void ShowResult(const char* text, const char* caption, CWnd* owner, bool succeeded = false) {
@@ -169,7 +180,7 @@ void RunCCDCalibration(CScannerSCSI& scanner, CWnd* owner) {
     if (!origin) return ShowFailure(scanner.GetConnectionFailure(), owner);
     CCCDImprintCaliDlg dialog(preferences.GetUseCCDCalibration(), origin == FaultyPixelOrigin::kFactory,
                               owner);
-    const int choice = DoModalWithAppDisabled(&dialog);
+    const int choice = Ask(dialog);
     if (choice == CCCDImprintCaliDlg::kUseFactory) {
         UseFactoryCcdCalibration(scanner, owner);
         preferences.SetUseCCDCalibration(dialog.UsesCalibration());

@@ -182,15 +182,20 @@ public:
         scanner.SendWindow(scanner.GetScanArea(m_exposure));
     }
 
-    // Whether any film lies in the middle of a frame of that width; its type, or -1.
+    // Of the film in the middle of a frame of that width; -1 without any.
     std::int32_t FindFilmType(double width) {
         CFilmDetector& detector = PrepareDetector(width, false, false);
         detector.Begin();
         for (std::int32_t count = 0; const std::uint16_t* line = ReadLine(); ++count) {
-            if (count >= m_scanner.m_window.GetRingDepth()) detector.ProcessLine(line);
+            if (count < m_scanner.m_window.GetRingDepth()) continue;
+            detector.ProcessLine(line);
+            std::array<std::int32_t, 3> means;
+            detector.IsEdgeLine(means);
+            CountLine(means);
         }
         detector.Evaluate();
-        return detector.GetFilmType(true);
+        const std::int32_t type = detector.GetFilmType(true);
+        return type == -1 && m_closedLines > 0 && m_openLines == 0 ? GetTypeOfDarkFilm() : type;
     }
 
     struct Rules {
@@ -235,12 +240,7 @@ public:
             const bool isFilm = !detector.IsEdgeLine(means);
             if (m_nextLine == std::max(endLine - 50, firstLine + 1))
                 m_endsInFilm = means[kGreen] < kOpenLight;
-            if (means[kGreen] >= kOpenLight) {
-                ++m_openLines;
-            } else {
-                ++m_closedLines;
-                std::ranges::transform(m_levelSums, means, m_levelSums.begin(), std::plus());
-            }
+            CountLine(means);
             LookIntoWindows(means[kGreen]);
             const CFrameRuns::Event event = runs.AddLine(isFilm);
             if (event == CFrameRuns::Event::kFrameStarts) {
@@ -298,6 +298,15 @@ private:
         std::int32_t endLine;
         bool isOpen = false;
     };
+
+    void CountLine(const std::array<std::int32_t, 3>& means) {
+        if (means[kGreen] >= kOpenLight) {
+            ++m_openLines;
+        } else {
+            ++m_closedLines;
+            std::ranges::transform(m_levelSums, means, m_levelSums.begin(), std::plus());
+        }
+    }
 
     void LookIntoWindows(std::int32_t green) {
         for (Window& window : m_windows) {

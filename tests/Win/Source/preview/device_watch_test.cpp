@@ -39,7 +39,8 @@ TEST(DeviceWatch, TellsEachStepOfABackThatStartsOnce) {
     }
     EXPECT_FALSE(watch.IsBackAwaited());
     watch.AwaitBack();
-    EXPECT_EQ(Poll(watch, kReady, true), kStarted);
+    // Its first picture is taken with its own settings.
+    EXPECT_EQ(Poll(watch, kImageWaiting, true), kStarted);
 }
 
 }  // namespace

@@ -232,6 +232,17 @@ TEST_F(BatchScanTest, ANegativeOfANightIsNotLeftOutOfItsStrip) {
     }
 }
 
+TEST_F(BatchScanTest, AnOpeningWithADarkSlideIsNoEmptyOne) {
+    for (const bool isDarkFirst : {false, true}) {
+        const auto night = std::make_shared<NightScene>(0.02f);
+        Connect({.holder = Holder::Medium60x60,
+                 .scenes = {isDarkFirst ? night : nullptr, isDarkFirst ? nullptr : night}});
+        const std::int32_t before = browser.GetImageCount();
+        EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+        EXPECT_EQ(browser.GetImageCount() - before, 2) << isDarkFirst;
+    }
+}
+
 TEST_F(BatchScanTest, AFailingPositionIsListedAndTheBatchGoesOn) {
     Connect({.holder = Holder::BatchFeeder});
     preferences.SetFeederFromPosition(1);
