@@ -311,10 +311,12 @@ public:
     void SaveColumnCorrection(std::int32_t serial, bool force);
     CaptureResult CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progress, bool& textShown);
     // The picture of a white surface that the planes hold evens out the colours of the back's later ones,
-    // until the custom white is removed.
-    WhiteResult ApplyCustomWhite(const CPlanesLease& planes, CProgress* progress);
+    // until the custom white is removed. The date is that of the picture.
+    WhiteResult ApplyCustomWhite(const CPlanesLease& planes, const CDateTime& captured, CProgress* progress);
     void RemoveCustomWhite(const CPlanesLease& planes);
     bool HasCustomWhite() const;
+    // Of that back; empty without one.
+    CDateTime GetDateOfCustomWhite(std::int32_t serial) const;
 
     void PrepareBlackCalibration(const CPlanesLease& planes, CProgress* progress);
     // Of a bank back, in a new dark frame.
@@ -558,8 +560,13 @@ private:
     std::optional<std::uint32_t> m_nPrepareTaskId;
     std::optional<std::int16_t> m_nBlackTemperature;
     std::unique_ptr<CBackDarkFrame> m_darkFrame;
-    // Gain maps by the back's serial number. The planes lose theirs to other backs and their pictures.
-    std::map<std::int32_t, std::vector<std::uint16_t>> m_customWhites;
+    struct CustomWhite {
+        CDateTime captured;
+        // The planes lose theirs to other backs and their pictures.
+        std::vector<std::uint16_t> gainMap;
+    };
+    // By the back's serial number.
+    std::map<std::int32_t, CustomWhite> m_customWhites;
 
     CCaptureInfo m_CaptureInfo;
     PreviewRequest m_CaptureRect;

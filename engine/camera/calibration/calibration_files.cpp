@@ -220,7 +220,7 @@ CaptureResult CCamera::CopyCalibrationFilesFromBack(std::int32_t serial, CProgre
     return result;
 }
 
-WhiteResult CCamera::ApplyCustomWhite(const CPlanesLease&, CProgress* progress) {
+WhiteResult CCamera::ApplyCustomWhite(const CPlanesLease&, const CDateTime& captured, CProgress* progress) {
     // The edition back corrects its pictures itself: the gain plane is never applied to them.
     if (!IsBackReady() || !m_pRawProcessor || GetBackType() == BackType::kEdition)
         return WhiteResult::kNotDone;
@@ -230,7 +230,7 @@ WhiteResult CCamera::ApplyCustomWhite(const CPlanesLease&, CProgress* progress) 
     const bool isComputed = m_pRawProcessor->ComputeShadingMap(progress);
     if (isComputed) {
         const std::span<const std::uint16_t> gains = m_pRawProcessor->GetGainPlane();
-        m_customWhites[GetBackSerial()].assign(gains.begin(), gains.end());
+        m_customWhites[GetBackSerial()] = {captured, {gains.begin(), gains.end()}};
     } else {
         SetProgressText(progress, CameraText::kRestoringGainMap);
         RestoreGainMap();
@@ -250,11 +250,16 @@ bool CCamera::HasCustomWhite() const {
     return m_customWhites.contains(GetBackSerial());
 }
 
+CDateTime CCamera::GetDateOfCustomWhite(std::int32_t serial) const {
+    const auto white = m_customWhites.find(serial);
+    return white == m_customWhites.end() ? CDateTime() : white->second.captured;
+}
+
 void CCamera::LoadCustomWhite(std::int32_t serial) {
     const auto white = m_customWhites.find(serial);
     const std::span<std::uint16_t> gains = m_pRawProcessor->GetGainPlane();
-    if (white != m_customWhites.end() && white->second.size() == gains.size())
-        std::ranges::copy(white->second, gains.begin());
+    if (white != m_customWhites.end() && white->second.gainMap.size() == gains.size())
+        std::ranges::copy(white->second.gainMap, gains.begin());
 }
 
 void CCamera::RestoreGainMap() {

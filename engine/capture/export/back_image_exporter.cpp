@@ -223,7 +223,11 @@ ExportResult CBackImageExporter::WriteCorrected(CRawImageFile& file, CY58_ImageD
     });
     if (result != BackResult::kOK) return ToExportResult(result);
     output.WriteSaturationMap(saturated);
-    if (m_camera) output.WritePictures(correction.get());
+    if (m_camera) {
+        output.WritePictures(correction.get());
+        if (file.WriteCustomWhite(m_camera->GetDateOfCustomWhite(image.serial)) != RawFileStatus::kOK)
+            return ExportResult::kFailed;
+    }
     return Finish(output, progress);
 }
 

@@ -512,10 +512,6 @@ private:
     const std::unique_ptr<ShownPicture> m_pShown;
     CFileSpec m_LoadedImageSpec;
     CFileSpec m_profileOfOpenedFile;
-    // The date of the capture that the connected back's custom white was taken from; empty without one.
-    CDateTime GetDateOfWhite() const;
-    // By the back's serial number.
-    std::map<std::uint32_t, CDateTime> m_whites;
     CFileSpec m_FrameSpec;
     CIPTCHandler m_IPTC;
     DisplayState m_nDisplayState = DisplayState::kNothing;

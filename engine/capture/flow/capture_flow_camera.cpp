@@ -229,7 +229,8 @@ void CCaptureFlow::CompleteCaptureFile(CRawImageFile& file) {
 
     // The picture itself is in the file by now, and stays there whatever becomes of its texts and previews.
     try {
-        static_cast<void>(file.WriteCustomWhite(GetDateOfWhite()));
+        static_cast<void>(
+            file.WriteCustomWhite(m_pCamera->GetDateOfCustomWhite(m_pCamera->GetBackVersions().serial)));
         // The crop of the picture before it may not fit when the camera has been turned.
         if (!ValidateCrop(file)) m_imageData.GetDescription()->SetCrop(0, 0, 0, 0);
         StampIPTC(file, GetCurrentDateTime());
@@ -441,11 +442,6 @@ NeutralizeResult CCaptureFlow::Redevelop(const CPlanesLease& planes, CRawImageFi
     return NeutralizeResult::kOK;
 }
 
-CDateTime CCaptureFlow::GetDateOfWhite() const {
-    const auto white = m_whites.find(m_pCamera->GetBackVersions().serial);
-    return white == m_whites.end() || !m_pCamera->HasCustomWhite() ? CDateTime() : white->second;
-}
-
 // The planes may hold live video or another capture by now.
 WhiteResult CCaptureFlow::UseAsCustomWhite(CProgress& progress) {
     if (!m_pCamera || m_bShooting) return WhiteResult::kNotDone;
@@ -453,7 +449,7 @@ WhiteResult CCaptureFlow::UseAsCustomWhite(CProgress& progress) {
     CRawImageFile file(GetCurrentImageSpec());
     const std::optional<CSourceInfo> source = file.ReadSourceInfo();
     if (!source || !IsOfConnectedBack(*source)) return WhiteResult::kNotWhite;
-    const CDateTime present = GetDateOfWhite();
+    const CDateTime present = m_pCamera->GetDateOfCustomWhite(m_pCamera->GetBackVersions().serial);
     // What it has to even out is in the camera's calibration already.
     if (m_pCamera->HasCustomWhite() && source->GetDateTime().IsEqual(present)) return WhiteResult::kOK;
     if (!file.ReadCustomWhite().IsEqual(present)) return WhiteResult::kOtherWhite;
@@ -461,9 +457,7 @@ WhiteResult CCaptureFlow::UseAsCustomWhite(CProgress& progress) {
     // The custom white is added to the back's calibration, which another back's picture may have driven out.
     if (!m_pCamera->PrepareCapture(planes, CaptureType::kSingleShot)) return WhiteResult::kNotDone;
     if (!LoadIntoCamera(planes, file)) return WhiteResult::kNotWhite;
-    const WhiteResult result = m_pCamera->ApplyCustomWhite(planes, &progress);
-    if (result == WhiteResult::kOK) m_whites[m_pCamera->GetBackVersions().serial] = source->GetDateTime();
-    return result;
+    return m_pCamera->ApplyCustomWhite(planes, source->GetDateTime(), &progress);
 }
 
 NeutralizeResult CCaptureFlow::ApplyNeutralGainsToFile(CRawImageFile& file, const NeutralGains& gains,

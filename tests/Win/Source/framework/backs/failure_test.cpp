@@ -463,7 +463,7 @@ INSTANTIATE_TEST_SUITE_P(Backs, BackThatKeepsNothing, testing::Values(Family::Ol
 
 TEST_F(BackFailure, TheEditionBackRefusesAFlatField) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Edition));
-    EXPECT_EQ(camera->ApplyCustomWhite(CPlanesLease(*camera), nullptr), WhiteResult::kNotDone);
+    EXPECT_EQ(camera->ApplyCustomWhite(CPlanesLease(*camera), {}, nullptr), WhiteResult::kNotDone);
 }
 
 TEST_F(BackFailure, ASpoiltShotOfABankBackDoesNotHoldUpTheNext) {

@@ -252,7 +252,7 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
         int polls = 0;
         bool CheckCancel() override { return ++polls > 20; }
     } cancelling;
-    EXPECT_EQ(camera->ApplyCustomWhite(CPlanesLease(*camera), &cancelling), WhiteResult::kNotDone);
+    EXPECT_EQ(camera->ApplyCustomWhite(CPlanesLease(*camera), {}, &cancelling), WhiteResult::kNotDone);
     EXPECT_TRUE(std::ranges::equal(processor.GetGainPlane(), gains));
     EXPECT_GT(std::ranges::count_if(gains, [](int gain) { return gain != 0x8000; }), std::ssize(gains) / 2);
 }
