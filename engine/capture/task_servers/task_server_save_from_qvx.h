@@ -40,6 +40,8 @@ struct CTaskContextSaveFromQvx : CTaskContext {
 
 // Whether a job that has not ended will write that file.
 bool IsSaveDestination(const CTaskManager& tasks, const CFileSpec& file);
+// Whether a job that has not ended will read that raw capture file, or reads it.
+bool IsSaveSource(const CTaskManager& tasks, const CFileSpec& file);
 // Whether a running job saves or develops that raw capture file. Its images must stay where they are until
 // then.
 bool IsBeingConverted(const CTaskManager& tasks, const CFileSpec& file);

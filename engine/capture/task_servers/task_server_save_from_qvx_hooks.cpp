@@ -39,6 +39,13 @@ bool IsSaveDestination(const CTaskManager& tasks, const CFileSpec& file) {
     });
 }
 
+bool IsSaveSource(const CTaskManager& tasks, const CFileSpec& file) {
+    return std::ranges::any_of(tasks.GetOpenTasks(TaskKind::kSave), [&file](const CTask* task) {
+        return std::ranges::any_of(GetContext(*task).m_files,
+                                   [&file](const CFileSpec& source) { return source.IsEqual(file); });
+    });
+}
+
 bool IsBeingConverted(const CTaskManager& tasks, const CFileSpec& file) {
     return FindConversion(tasks, file) != nullptr;
 }

@@ -97,7 +97,8 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
         user.Click(user.Control(dialog, IDOK));
         WaitForTasks(user);
 
-        EXPECT_THAT(List(Folder()), ElementsAre("B_x 0007.qvx", "B_x 0008a.qvx", "c.qvx"));
+        user.WaitUntil([] { return Folder().FindImage(InFolder("b.qvx")); });
+        EXPECT_THAT(List(Folder()), ElementsAre("B_x 0007.qvx", "B_x 0008a.qvx", "b.qvx", "c.qvx"));
         EXPECT_EQ(Folder().CountSelected(), 2);
         EXPECT_EQ(ReadFile(HostInFolder("B_x 0008.qvx")), "not listed");
         EXPECT_TRUE(ReadFile(HostInFolder("c.qvx")) == untouched);
@@ -414,6 +415,29 @@ TEST_F(BatchJourney, AFileThatAnEarlierRunWillWriteCountsAsADuplicate) {
         user.Do([] { Flow().GetTaskManager().ReleaseLock(TaskLock::kCapture); });
         user.Click(user.Control(user.WaitForWindow("Duplicate"), IDCANCEL));
         WaitForTasks(user);
+    });
+}
+
+TEST_F(BatchJourney, WhatIsStillToBeSavedIsNotDeleted) {
+    std::filesystem::create_directory(HostInHome("out"));
+    Run([&](User& user) {
+        user.WaitUntilIdle();
+        for (const char* name : {"a.qvx", "b.qvx"})
+            TestCapture().Write(InFolder(name));
+        user.WaitUntil([] { return Folder().GetImageCount() == 2; });
+        user.Do([] { Flow().GetTaskManager().AcquireLock(TaskLock::kCapture, true); });
+        user.ExpectFileDialog({InHome("out")});
+        user.Click(user.Control(StartSaving(user, {"a.qvx"}, "Normal"), kSave));
+        user.WaitUntilIdle();
+        SelectOnly(Folder(), {"a.qvx", "b.qvx"});
+        PressInBrowser(user, "Delete...");
+        user.ExpectBox("still to be saved");
+        user.Click(user.Control(user.WaitForWindow("Recycle"), IDOK));
+        user.WaitUntilIdle();
+        user.Do([] { Flow().GetTaskManager().ReleaseLock(TaskLock::kCapture); });
+        WaitForTasks(user);
+        EXPECT_THAT(List(Folder()), ElementsAre("a.qvx"));
+        EXPECT_THAT(ListDisk(HostInHome("out")), ElementsAre("a.tif"));
     });
 }
 

@@ -14,6 +14,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "engine/camera/storage/image_directory.h"
+#include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application/application_services.h"
 
 namespace {
@@ -115,13 +116,19 @@ CPreviewWindow* CIconViewer::GetOwningForm() const {
 
 void CIconViewer::DeleteCollectedFiles(DeleteMode mode) {
     bool allGone = true;
+    bool areInUse = false;
     for (CFileSpec file; !(file = PopSelectedFile()).GetName().empty();) {
+        if (IsSaveSource(GetCaptureFlow()->GetTaskManager(), file)) {
+            areInUse = true;
+            continue;
+        }
         const CString paths[] = {file.GetFullPath()};
         const bool isGone = RecycleFiles(paths, mode == DeleteMode::Permanent) == 0;
         if (isGone) m_pThumbnailHandler->RemoveImage(file);
         allGone = allGone && isGone;
     }
     if (!allGone) ReportUndeletedImages(mode);
+    if (areInUse) ReportImagesInUse();
 }
 
 bool CIconViewer::DeleteWholeBank() {

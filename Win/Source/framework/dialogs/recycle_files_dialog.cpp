@@ -119,6 +119,13 @@ void ReportUndeletedImages(DeleteMode mode) {
     ShowMessageBox(text, MB_OK | MB_ICONERROR);
 }
 
+void ReportImagesInUse() {
+    ShowMessageBox(
+        "Images that are still to be saved were not deleted. Please wait for their jobs, which the "
+        "Tasks window shows, or cancel them.",
+        MB_OK | MB_ICONERROR);
+}
+
 bool RunRecycleFilesDialogForView(CRect& rememberedRect, CRecycleView* view, CWnd* parent, DeleteMode& mode,
                                   bool choiceOffered) {
     if (!view) return false;

@@ -44,6 +44,8 @@ private:
 
 // For a deletion that has left some of the images where they were.
 void ReportUndeletedImages(DeleteMode mode);
+// They were left, since jobs have yet to read them.
+void ReportImagesInUse();
 
 // What the dialog needs of a thumbnail view, which implements it.
 class CRecycleView {

@@ -17,6 +17,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "engine/capture/browser/late_progress.h"
+#include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -161,7 +162,12 @@ void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecyc
                         ShowImage(shown, CCaptureFlow::kCurrentSetting, false);
     if (!isKept && !m_pPreview->HasImage()) ReturnToDevice();
     OnImagesRemoved();
-    if (!files.empty())
+    const auto isInUse = [&](const CFileSpec& file) {
+        return IsSaveSource(m_pCaptureFlow->GetTaskManager(), file);
+    };
+    if (std::ranges::any_of(files, isInUse))
+        ReportImagesInUse();
+    else if (!files.empty())
         ReportUndeletedImages(movedToRecycleBin ? DeleteMode::Recycle : DeleteMode::Permanent);
 }
 
@@ -183,6 +189,7 @@ void CPreviewWindow::OnImagesRemoved() {
 }
 
 void CPreviewWindow::RemoveImageFile(const CFileSpec& file, bool toRecycleBin) {
+    if (IsSaveSource(m_pCaptureFlow->GetTaskManager(), file)) return;
     // The user may take it out of the recycle bin again.
     if (toRecycleBin && m_pCaptureFlow->IsCurrentImage(file))
         m_pCaptureFlow->StoreChangedSettingsIfPossible();
