@@ -208,6 +208,9 @@ public:
     void OpenTiff(const CFileSpec& file);
     // By another program, or by a save. The picture on the screen is no longer in it.
     bool IsOpenedTiffWritten() const;
+    // Before a picture takes its place that nobody here has asked for. Undo brings the user's changes when
+    // the file is opened again.
+    void KeepTiffChanges();
     // Shows it anew then, without corrections. True when that was so.
     bool FollowOpenedTiff();
     // Setups ask for the device's profile, which says nothing about the colours of an opened file.
@@ -541,6 +544,12 @@ private:
     std::vector<std::unique_ptr<CImageSetting>> m_safeTiffSettings;
     // Those that went when another program wrote the opened TIFF; Undo brings them.
     std::unique_ptr<CImageSetting> m_replacedTiffChanges;
+    struct LeftTiff {
+        CFileSpec file;
+        FileInformation version;
+        std::unique_ptr<CImageSetting> changes;
+    };
+    std::optional<LeftTiff> m_leftTiff;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

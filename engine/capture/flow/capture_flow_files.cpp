@@ -87,7 +87,8 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
     m_pShown->Enter(spec, settingIndex,
                     apply ? CopySettingsInUse()
                     : own ? std::make_unique<CImageSetting>(*own)
-                          : nullptr);
+                          : nullptr,
+                    own);
     LoadFullImage();
     return true;
 }

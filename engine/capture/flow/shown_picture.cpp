@@ -33,6 +33,15 @@ std::string NameChangedSetting(CRawImageFile& file, const CImageSetting& stored,
     return isSetupAgain ? setup : stored.GetName();
 }
 
+// Null when it cannot be read.
+std::unique_ptr<CImageSetting> ReadSetting(const CFileSpec& file, std::int32_t index) try {
+    CRawImageFile stored(file);
+    const CImageSetting* setting = stored.GetSetting(index);
+    return setting ? std::make_unique<CImageSetting>(*setting) : nullptr;
+} catch (const std::exception&) {
+    return nullptr;
+}
+
 // The user may have made room on the disk meanwhile.
 bool WantsToTryAgain(const CFileSpec& file) {
     const std::string failure =
@@ -59,11 +68,14 @@ void CCaptureFlow::ShownPicture::FollowTo(const CFileSpec& file) {
 }
 
 void CCaptureFlow::ShownPicture::Enter(const CFileSpec& file, std::int16_t settingIndex,
-                                       std::unique_ptr<CImageSetting> settings) {
+                                       std::unique_ptr<CImageSetting> settings, const CImageSetting* stored) {
     m_file = file;
     m_captureDate = IsStored() ? ReadCaptureDate(file) : CDateTime();
     m_settingIndex = m_ownSetting = settingIndex;
     m_settings = std::move(settings);
+    m_storedSetting = stored                     ? std::make_unique<CImageSetting>(*stored)
+                      : IsStored() && m_settings ? ReadSetting(file, settingIndex)
+                                                 : nullptr;
 }
 
 void CCaptureFlow::ShownPicture::RenumberSetting(std::int16_t index) {
@@ -138,8 +150,9 @@ bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file) {
     if (!setting) return false;
     setting->SetFlags(CImageSetting::kTakesChanges);
     const CImageSetting* former = file.GetSetting(m_settingIndex);
+    const bool isFormer = former && (!m_storedSetting || LookTheSame(*former, *m_storedSetting));
     const bool takesChanges =
-        m_settingIndex == 0 || (former && former->GetFlags() & CImageSetting::kTakesChanges);
+        isFormer && (m_settingIndex == 0 || former->GetFlags() & CImageSetting::kTakesChanges);
     if (m_settingIndex == file.GetCurrentIndex() && m_settingIndex == m_ownSetting && takesChanges) {
         file.ReplaceSetting(m_settingIndex, std::move(setting));
     } else if (const std::int32_t same = FindSameLook(file, *setting); same >= 0) {
@@ -150,6 +163,7 @@ bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file) {
         m_ownSetting = static_cast<std::int16_t>(file.GetCurrentIndex());
     }
     m_settingIndex = static_cast<std::int16_t>(file.GetCurrentIndex());
+    m_storedSetting = std::make_unique<CImageSetting>(*file.GetSetting(m_settingIndex));
     return true;
 }
 

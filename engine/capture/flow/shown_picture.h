@@ -30,8 +30,10 @@ public:
     void RenumberSetting(std::int16_t index);
 
     // The settings are those that the file has for it. What differs from them in those in use is the user's
-    // change; without any, nothing is written.
-    void Enter(const CFileSpec& file, std::int16_t settingIndex, std::unique_ptr<CImageSetting> settings);
+    // change; without any, nothing is written. `stored` is what the file's list has there; null when the
+    // caller doesn't know.
+    void Enter(const CFileSpec& file, std::int16_t settingIndex, std::unique_ptr<CImageSetting> settings,
+               const CImageSetting* stored = nullptr);
     // Stores the changes. Where that fails, they are lost only with the user's consent.
     void Leave();
 
@@ -56,5 +58,7 @@ private:
     std::int16_t m_settingIndex = -1;
     // The one that the user's changes replace. All others stay as they are.
     std::int16_t m_ownSetting = -1;
+    // As it was in the file's list. Another user may have changed it since, and keeps it then.
+    std::unique_ptr<CImageSetting> m_storedSetting;
     std::unique_ptr<CImageSetting> m_settings;
 };

@@ -355,6 +355,30 @@ TEST_F(RemoteJourney, AShotIntoAnotherFolderLeavesTheUsersListAndWindows) {
     });
 }
 
+TEST_F(RemoteJourney, UndoBringsTheChangesOfAnOpenedFileThatAShotHasTaken) {
+    ASSERT_EQ(std::system(
+                  ("convert -size 60x40 gradient: -type TrueColor -compress None " + HostInHome("slide.tif"))
+                      .c_str()),
+              0);
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        const auto open = [&] {
+            user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
+            WaitForPicture(user);
+            return GetImageDescription()->GetRotation();
+        };
+        open();
+        Press(user, kRotateClockwise);
+        const auto turned = GetImageDescription()->GetRotation();
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
+        ASSERT_NE(open(), turned);
+        user.Choose("Edit > Undo");
+        EXPECT_EQ(GetImageDescription()->GetRotation(), turned);
+        user.ExpectBox("discard them?", IDYES);
+    });
+}
+
 TEST_F(RemoteJourney, AShotIntoAFolderThatTakesNoFileFails) {
     Run([&](User& user) {
         StartServer(user);

@@ -29,6 +29,7 @@ constexpr LocationId kTiffSourceLocation = 21;
 constexpr std::int32_t kOpenedText = 41937;
 constexpr std::int32_t kShownAnewText = 62206;
 constexpr std::int32_t kUndoRestoresText = 62220;
+constexpr std::int32_t kUndoBringsChangesText = 62225;
 
 bool IsSameFile(const FileInformation& first, const FileInformation& second) {
     return first.volume == second.volume && first.fileIndex == second.fileIndex &&
@@ -108,7 +109,11 @@ void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
     ShowAcquiredImage();
     SetSavedTiffSetting(CopyOutputSettingsOfTiff());
     Companions::ResetDetailViews();
-    SetMainStatusText(kOpenedText);
+    if (!m_leftTiff || !m_leftTiff->file.IsEqual(file) || !IsSameFile(m_leftTiff->version, m_openedTiff))
+        return SetMainStatusText(kOpenedText);
+    m_pPreview->BeginHistoryWith(*m_leftTiff->changes);
+    m_leftTiff.reset();
+    SetMainStatusText(kUndoBringsChangesText);
 } catch (...) {
     ReportCommandFailure(__FILE__, __LINE__);
 }
@@ -131,6 +136,11 @@ void CPreviewWindow::OfferToSaveTiff() {
     // The save may be cancelled, or fail.
     while (isWanted())
         OnSave();
+}
+
+void CPreviewWindow::KeepTiffChanges() {
+    if (!DescribeTiffLoss().IsEmpty())
+        m_leftTiff = {GetOpenedTiff(), m_openedTiff, GetImageData()->MakeImageSetting()};
 }
 
 void CPreviewWindow::SetSavedTiffSetting(std::unique_ptr<CImageSetting> setting) {

@@ -283,6 +283,23 @@ TEST_F(ScannerRoadTest, ALookThatIsOnlyTriedStaysAsItIs) {
     EXPECT_THAT(stored(), ElementsAre(2, 17, 44, -30));
 }
 
+TEST_F(ScannerRoadTest, WhatAnotherUserHasChangedMeanwhileStaysInTheFile) {
+    correction.SetContrast(17);
+    const CFileSpec file = Scan();
+    ASSERT_TRUE(flow->OpenImage(file));
+    {
+        CRawImageFile theirs(file);
+        theirs.GetSetting(0)->GetCorrection()->SetContrast(33);
+        ASSERT_EQ(theirs.SaveChanges(), RawFileStatus::kOK);
+    }
+    correction.SetContrast(-12);
+    flow->LeaveCurrentImage();
+    CRawImageFile stored(file);
+    ASSERT_EQ(stored.GetSettingCount(), 2);
+    EXPECT_EQ(stored.GetSetting(0)->GetCorrection()->GetContrast(), 33);
+    EXPECT_EQ(stored.GetCurrentSetting()->GetCorrection()->GetContrast(), -12);
+}
+
 TEST_F(ScannerRoadTest, ASaveNeverBringsOlderSettingsBack) {
     correction.SetContrast(17);
     const CFileSpec first = Scan();
