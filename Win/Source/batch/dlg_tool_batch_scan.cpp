@@ -188,7 +188,8 @@ void CDlgToolBatchScan::TakeCurrentSettings(CBatchEntry& entry) const {
     if (!description.HasCrop())
         description.SetCrop(0, 0, GetDeviceScanner()->GetMaxWidth(), GetDeviceScanner()->GetMaxHeight());
     entry.SetSettings(*GetImageCorrection(), description);
-    entry.SetScanner(*GetPreviewWindow()->GetCurrentDevice());
+    // There is none for a moment while the devices are looked for.
+    if (const CDevice* device = GetPreviewWindow()->GetCurrentDevice()) entry.SetScanner(*device);
     entry.SetHolder(GetPreviewWindow()->GetCaptureFlow()->GetHolderOfPreview());
 
     const std::int32_t setupId = GetPreviewWindow()->GetCurrentSetupId();
