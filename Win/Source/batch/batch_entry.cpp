@@ -39,7 +39,7 @@ void CBatchEntry::WriteTagged(CKeyCoder& coder) const {
     coder.WriteString("SetupName", GetSetupName());
     coder.WriteBool("SetupIsUserDefined", m_isUserSetup);
     coder.WriteString("ScannerModel", m_scannerModel);
-    coder.WriteLong("HolderCode", m_holderCode);
+    coder.WriteLong("Holder", m_holder);
     coder.WriteString("FrameName", m_frameName);
     coder.WriteDoubleArray("FrameArea", m_frameArea.data(), std::ssize(m_frameArea));
 }
@@ -56,7 +56,7 @@ void CBatchEntry::ReadTagged(CKeyCoder& coder) {
         description.SetFrameVariant(static_cast<std::int8_t>(coder.ReadLong("FrameVariant")));
     SetSetup(coder.ReadString("SetupName"), coder.ReadBool("SetupIsUserDefined"));
     if (coder.HasKey("ScannerModel")) m_scannerModel = coder.ReadString("ScannerModel");
-    if (coder.HasKey("HolderCode")) m_holderCode = coder.ReadLong("HolderCode");
+    if (coder.HasKey("Holder")) m_holder = coder.ReadLong("Holder");
     if (coder.HasKey("FrameName")) m_frameName = coder.ReadString("FrameName");
     std::int32_t count = std::ssize(m_frameArea);
     if (coder.HasKey("FrameArea")) coder.ReadDoubleArray("FrameArea", m_frameArea.data(), count);

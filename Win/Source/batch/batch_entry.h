@@ -43,9 +43,9 @@ public:
     // too.
     CString GetOtherScanner(const CDevice& scanner) const;
 
-    // By its code. An entry whose holder isn't known has any.
-    void SetHolder(std::int32_t code) { m_holderCode = code; }
-    std::int32_t GetHolder() const { return m_holderCode; }
+    // By its number. An entry whose holder isn't known has any.
+    void SetHolder(std::int32_t holder) { m_holder = holder; }
+    std::int32_t GetHolder() const { return m_holder; }
 
     // The setup that the settings came from.
     void SetSetup(const std::string& name, bool isUserSetup);
@@ -85,7 +85,7 @@ private:
     std::array<double, 4> m_frameArea{};
     std::string m_scannerModel;
     std::string m_scannerName;
-    std::int32_t m_holderCode = 0;
+    std::int32_t m_holder = 0;
     CString m_path;
     bool m_replacesFile = false;
     BatchState m_state = BatchState::Waiting;

@@ -214,9 +214,9 @@ void CBatchRun::Scan(CBatchEntry& entry) try {
 
 // Its frame would be cut out of another picture.
 bool CBatchRun::IsInOtherHolder(const CBatchEntry& entry) {
-    if (entry.GetHolder() <= 0) return false;
-    if (!m_holderCode) m_holderCode = m_form.GetCaptureFlow()->ReadHolderCode();
-    return *m_holderCode > 0 && *m_holderCode != entry.GetHolder();
+    if (entry.GetHolder() == 0) return false;
+    if (!m_holder) m_holder = m_form.GetCaptureFlow()->ReadHolder();
+    return *m_holder != 0 && *m_holder != entry.GetHolder();
 }
 
 void CBatchRun::BreakOff(CBatchEntry& entry) {

@@ -37,8 +37,8 @@ private:
     CWnd* const m_parent;
     const std::function<void()> m_showEntries;
     bool m_stopped = false;
-    // The code of the holder that is in the scanner; nothing before it was needed.
-    std::optional<std::int32_t> m_holderCode;
+    // That is in the scanner; nothing before it was needed.
+    std::optional<std::int32_t> m_holder;
     // Whose preview the form shows; null while it shows what the user had there.
     const CBatchEntry* m_pShownEntry = nullptr;
 };

@@ -247,10 +247,10 @@ public:
     // Scans all frames at the positions that the preferences name, each into a new file of the browser's
     // folder. A batch of three positions or more adds a line to `errors` for each that failed,
     // and for those that a failure has left out.
-    // The code of the holder that the last preview has shown, or of the one that is in the scanner now. 0
-    // where holders aren't recognized.
+    // A number for the holder or feeder that the last preview has shown, and for the one that is in the
+    // scanner now. 0 where they aren't recognized.
     std::int32_t GetHolderOfPreview() const { return m_holderOfPreview; }
-    std::int32_t ReadHolderCode();
+    std::int32_t ReadHolder();
     ScanStatus ScanToRawFiles(std::string& errors, const ScanEventSink& onEvent);
     // Chooses the resolution for a raw file by the preferences.
     void SetupScanResolution(bool keepCrop);
@@ -474,7 +474,7 @@ private:
     CScannerSCSI* GetFilmScanner() const;
     void SelectScannerProfile(CScannerSCSI& scanner) const;
     void SelectScannerDevice(CColorManager& colors, const CSourceInfo& source) const;
-    bool IsHolderRecognized(const CScannerSCSI& scanner) const;
+    std::int32_t DescribeHolder(const CScannerSCSI& scanner, std::int32_t code) const;
     ScanStatus RecognizeFrame(CScannerSCSI& scanner, ScannerMode modeAfterwards);
     void KeepCustomFrame(FrameId chosen);
 

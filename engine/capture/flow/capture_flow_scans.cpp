@@ -106,20 +106,25 @@ void CCaptureFlow::KeepCustomFrame(FrameId chosen) {
     if (keeps) description.SetFrame(chosen, -1);
 }
 
-// The slides of a feeder have no codes.
-bool CCaptureFlow::IsHolderRecognized(const CScannerSCSI& scanner) const {
-    return m_preferences.GetAutoFrame() && scanner.GetHolderType() == kHolderNone &&
-           CanRecognizeFrames(scanner, *m_imageData.GetDescription());
+// The slides of a feeder have no codes, but the scanner knows which feeder it is.
+std::int32_t CCaptureFlow::DescribeHolder(const CScannerSCSI& scanner, std::int32_t code) const {
+    constexpr std::int32_t firstFeeder = -100;
+    if (!m_preferences.GetAutoFrame() || !CanRecognizeFrames(scanner, *m_imageData.GetDescription()))
+        return 0;
+    return scanner.GetHolderType() == kHolderNone ? std::max(code, 0) : firstFeeder - scanner.GetHolderType();
 }
 
-std::int32_t CCaptureFlow::ReadHolderCode() {
+std::int32_t CCaptureFlow::ReadHolder() {
     CScannerSCSI* scanner = GetFilmScanner();
-    if (!scanner || !IsHolderRecognized(*scanner)) return 0;
+    if (!scanner) return 0;
     std::int32_t code = 0;
-    const ScanStatus status = scanner->ReadHolderCode(code, false, m_imageData.GetProgress());
-    scanner->SetScannerMode(kModeHome);
-    m_imageData.GetProgress()->End();
-    return status == ScanStatus::kOK ? code : 0;
+    if (DescribeHolder(*scanner, 1) == 1) {
+        const ScanStatus status = scanner->ReadHolderCode(code, false, m_imageData.GetProgress());
+        scanner->SetScannerMode(kModeHome);
+        m_imageData.GetProgress()->End();
+        if (status != ScanStatus::kOK) return 0;
+    }
+    return DescribeHolder(*scanner, code);
 }
 
 ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent) {
@@ -137,7 +142,7 @@ ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEvent
         const bool isThere = scanner->GetNoFeederMoves() || scanner->EnsureConnected();
         status = isThere ? RecognizeFrame(*scanner, kModeFrameID) : scanner->GetConnectionFailure();
         if (status == ScanStatus::kOK && m_preferences.GetAutoFrame()) KeepCustomFrame(frame);
-        m_holderOfPreview = IsHolderRecognized(*scanner) ? scanner->GetHolderCode() : 0;
+        m_holderOfPreview = DescribeHolder(*scanner, scanner->GetHolderCode());
         if (onEvent && (holder != scanner->GetHolderType() || frame != description.GetFrame())) {
             onEvent(ScanEvent::kFrameChanged, description.GetFrame());
         }

@@ -143,6 +143,26 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
     });
 }
 
+TEST_F(BatchJourney, TheSettingsOfThePictureThatWasShownAreGivenThoughAnotherOneComes) {
+    Run([&](User& user) {
+        MakeScans(user);
+        GetImageCorrection()->SetBrightness(17);
+        SelectOnly(Folder(), {"b.qvx"});
+        Folder().GetJobOptions().m_GroupOpen.fill(true);
+        PressInBrowser(user, "Modify...");
+        CWnd& dialog = user.WaitForWindow("Modify");
+        user.Click(user.Control(dialog, 1815));
+        user.Enter(user.Control(dialog, 1818), "Bright");
+        user.Do([] { Form().ShowImage(InFolder("c.qvx")); });
+        user.Click(user.Control(dialog, IDOK));
+        WaitForTasks(user);
+        CRawImageFile file(InFolder("b.qvx"));
+        const CImageSetting& given = *file.GetCurrentSetting();
+        EXPECT_EQ(given.GetName(), "Bright");
+        EXPECT_EQ(given.GetCorrection()->GetBrightness(), 17);
+    });
+}
+
 TEST_F(BatchJourney, TheShownPictureLooksAsTheSettingThatItGets) {
     Run([&](User& user) {
         MakeScans(user);

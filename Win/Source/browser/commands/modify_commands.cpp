@@ -9,10 +9,15 @@
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
+#include "common/scope_exit.h"
+#include "engine/capture/browser/crop_fractions.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/threads/progress.h"
+#include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/neutralization.h"
 #include "engine/imagemodel/preferences/preferences.h"
+#include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 bool CThumbnailHandlerPC::ModifySelected() {
@@ -59,8 +64,26 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     // A capture that arrives while the dialog is open takes the selection.
     FollowedFiles selected(*this, GetFilesOfScope(JobScope::kSelected));
     const FollowedFiles named(*this, {options.m_ScopeFile});
+    // It also takes the place of the shown picture, whose settings and gains the user may mean.
+    const CFileSpec shown = flow->GetCurrentImageSpec();
+    std::unique_ptr<CImageSetting> settingsInUse = flow->GetImageData().MakeImageSetting();
+    const CropFractions crop = GetCropFractions(flow->GetImageData());
     if (!RunModifySelectedDialog(parent, this, options, gains) || !GetCaptureFlow()) return false;
     options.m_ScopeFile = named.files.front();
+    const bool isOtherShown = !flow->IsCurrentImage(shown);
+    const bool keepsSettings = isOtherShown && options.m_bApplySetting && !options.m_pSettingSource;
+    const bool keepsGains = isOtherShown && options.m_bNeutralise && !options.m_pNeutralisation;
+    const ScopeExit forget([&] {
+        if (keepsSettings) options.m_pSettingSource.reset();
+        if (keepsGains) options.m_pNeutralisation.reset();
+    });
+    if (keepsSettings) {
+        options.m_pSettingSource = std::move(settingsInUse);
+        options.m_Crop = crop;
+    }
+    if (keepsGains)
+        options.m_pNeutralisation =
+            std::make_unique<CNeutralization>("", false, gains[0], gains[1], gains[2]);
     const bool isSelection = options.m_JobScope == JobScope::kSelected;
     if (const auto replaced = selected.DropReplaced(); isSelection && !replaced.empty())
         ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(replaced.front()), MB_ICONERROR);
