@@ -439,6 +439,7 @@ void CNewModifySelectedDialog::StoreSetting() {
     if (!m_options.m_bApplySetting) return;
     m_options.m_SettingMode = static_cast<JobSettingMode>(m_settingMode.GetCurSel());
     m_options.m_pSettingSource.reset();
+    m_options.m_bKeepCrop = IsSetupChosen();
     if (!IsSetupChosen()) return StoreCropOfShownImage();
 
     auto correction = std::make_unique<CImageCorrection>();

@@ -266,10 +266,13 @@ private:
         setting->SetModified(setting->GetCreated());
 
         CImageDescription& description = *setting->GetDescription();
-        SetCropFractions(description, m_options.m_Crop, file);
+        const CImageSetting* current = file.GetCurrentSetting();
+        const bool keepsCrop = m_options.m_bKeepCrop && current;
+        SetCropFractions(description,
+                         keepsCrop ? GetCropFractions(*current->GetDescription(), file) : m_options.m_Crop,
+                         file);
         description.SetCaptureType(file.GetShotMode());
-        if (const CImageSetting* current = file.GetCurrentSetting(); current && !IsCapture(file))
-            description.SetFrame(current->GetDescription()->GetFrame(), -1);
+        if (current && !IsCapture(file)) description.SetFrame(current->GetDescription()->GetFrame(), -1);
         return setting;
     }
 

@@ -18,6 +18,18 @@ CropFractions GetCropFractions(const CImageData& shown) {
             description->GetCropTop() / height, description->GetCropBottom() / height};
 }
 
+CropFractions GetCropFractions(const CImageDescription& description, CRawImageFile& image) {
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    image.GetImageSize(width, height);
+    if (!description.HasCrop() || width <= 0 || height <= 0) return {};
+    const double pixelsPerCentimetre = description.GetResolution() / kCentimetresPerInch;
+    return {description.GetCropLeft() * pixelsPerCentimetre / width,
+            description.GetCropRight() * pixelsPerCentimetre / width,
+            description.GetCropTop() * pixelsPerCentimetre / height,
+            description.GetCropBottom() * pixelsPerCentimetre / height};
+}
+
 void SetCropFractions(CImageDescription& description, const CropFractions& crop, CRawImageFile& image) {
     if (crop.m_CropX1 == 0) return description.SetCrop(0, 0, 0, 0);
     std::int32_t width = 0;

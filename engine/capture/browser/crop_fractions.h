@@ -17,6 +17,8 @@ struct CropFractions {
 
 // Of the image that is shown.
 CropFractions GetCropFractions(const CImageData& shown);
+// Of the image's own setting.
+CropFractions GetCropFractions(const CImageDescription& description, CRawImageFile& image);
 // Gives the description that part of the image, in centimetres at its own resolution.
 void SetCropFractions(CImageDescription& description, const CropFractions& crop, CRawImageFile& image);
 

@@ -28,6 +28,8 @@ struct CThumbnailJobOptions {
     // Null for the setting of the shown image.
     std::unique_ptr<CImageSetting> m_pSettingSource;
     CropFractions m_Crop;
+    // A setup has no crop, and each image keeps its own.
+    bool m_bKeepCrop = false;
     bool GivesDefaultSetting() const { return m_bApplySetting && m_SettingMode != JobSettingMode::kAdd; }
 
     bool m_bRename = false;

@@ -321,7 +321,13 @@ TEST_F(CameraJourney, ShotsAreNumberedApprovedSteppedThroughAndDeleted) {
         const CFileSpec first = Flow().GetCurrentImageSpec();
         EXPECT_TRUE(CRawImageFile(first).IsApproved());
 
+        // Not while the user draws a crop.
+        user.Do([] { View().SetCapture(); });
         m_back->PressShutter();
+        for (const std::uint64_t start = GetTickCount64(); GetTickCount64() - start < 1500;)
+            user.WaitUntilIdle();
+        EXPECT_EQ(CountCaptures(), 1);
+        user.Do([] { ReleaseCapture(); });
         user.WaitUntil([] { return CountCaptures() == 2; });
         WaitForPicture(user);
         EXPECT_THAT(Title(user), HasSubstr(" 002.qvx"));

@@ -308,7 +308,11 @@ TEST_F(FilmJourney, StopEndsAPreviewAndAScanAndTheNextOneRuns) {
         user.Click(user.Control(Form(), kCaptureButton));
         WaitForLines(user);
         user.SavePicture("scanner_busy");
-        EXPECT_EQ(user.WaitForWindow("Progress").GetOwner(), &user.MainWindow());
+        CWnd& progress = user.WaitForWindow("Progress");
+        EXPECT_EQ(progress.GetOwner(), &user.MainWindow());
+        // Whoever types on doesn't get to the Stop button.
+        user.Press(VK_TAB);
+        EXPECT_NE(CWnd::GetFocus(), &user.Control(progress, "Stop"));
         ClickStop(user);
         WaitForPicture(user);
         EXPECT_EQ(Form().GetLastCaptureError(), kCaptureErrorFailed);

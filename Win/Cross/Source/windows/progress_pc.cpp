@@ -98,10 +98,12 @@ void CProgressPC::HandleMessages(const CWnd* window) {
     MSG message;
     for (int attempt = 0; attempt < 5; ++attempt) {
         if (!PeekMessage(message, window)) continue;
-        const bool isEscape = message.message == WM_KEYDOWN && message.wParam == VK_ESCAPE;
-        if (isEscape && IsWindowVisible() && !IsForAnotherWindow(message, *this))
-            OnCancel();
-        else
+        const bool isOwnKey =
+            message.message == WM_KEYDOWN && IsWindowVisible() && !IsForAnotherWindow(message, *this);
+        if (isOwnKey && message.wParam == VK_ESCAPE) OnCancel();
+        // A tabulator that is typed for another window would lead to the Stop button, and the next blank
+        // press it.
+        else if (!isOwnKey || message.wParam != VK_TAB)
             DispatchMessage(message);
     }
 }

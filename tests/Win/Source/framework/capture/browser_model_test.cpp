@@ -227,6 +227,21 @@ TEST_F(BrowserModelTest, AModifiedScanKeepsItsFrameAndGetsTheRest) {
     EXPECT_NEAR(stored.GetCropLeft() / stored.GetCropRight(), 1.0 / 3, 0.001);
     EXPECT_GT(stored.GetCropBottom(), 0);
     EXPECT_NE(readPreview(), before);
+
+    // As a setup is given, which has another resolution and no crop.
+    const auto inPixels = [](const CImageDescription& with, float edge) {
+        return edge * with.GetResolution() / 2.54;
+    };
+    options.m_pSettingSource = imageData.MakeImageSetting();
+    options.m_pSettingSource->GetDescription()->SetResolution(72);
+    options.m_SettingMode = JobSettingMode::kUpdateDefault;
+    options.m_bKeepCrop = true;
+    options.m_Crop = {};
+    ASSERT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
+    CRawImageFile again(scan);
+    const CImageDescription& given = *again.GetCurrentSetting()->GetDescription();
+    EXPECT_NEAR(inPixels(given, given.GetCropRight()), inPixels(stored, stored.GetCropRight()), 1);
+    EXPECT_NEAR(inPixels(given, given.GetCropBottom()), inPixels(stored, stored.GetCropBottom()), 1);
 }
 
 TEST_F(BrowserModelTest, NumberingCountsTheNamesOfItsOwnFilesAsFree) {
