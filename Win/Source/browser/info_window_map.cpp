@@ -66,7 +66,11 @@ void CThumbnailHandlerPC::UpdateInfoWindowImage(const CFileSpec& file) {
     CRawImageFile* image = FindImage(file);
     found->second->SetFile(image);
     if (image) return;
-    if (!FileOrFolderExists(file.GetFullPath())) return (void)CloseInfoWindow(file);
+    if (!FileOrFolderExists(file.GetFullPath())) {
+        // What is typed on would become commands of the main window.
+        if (!found->second->IsTypedInto()) CloseInfoWindow(file);
+        return;
+    }
     // A file that is read again leaves the list for a moment. A window that is open has its model.
     PostToMainThread([this, window, file] {
         const std::shared_ptr<CQvxInfoWindow> open = window.lock();

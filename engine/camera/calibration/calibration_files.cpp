@@ -69,8 +69,10 @@ CFileSpec CCamera::GetCalibrationFileSpec(std::int32_t serial, CalibrationFile k
 
 std::unique_ptr<CStream> CCamera::OpenCalibrationFile(std::int32_t serial, CalibrationFile kind,
                                                       CalibrationFileUse access) {
-    const CFileSpec spec = GetCalibrationFileSpec(serial, kind);
+    CFileSpec spec = GetCalibrationFileSpec(serial, kind);
     const bool fetch = access == CalibrationFileUse::kFetch;
+    // The folder may be another user's.
+    spec.SetReadOnly(access != CalibrationFileUse::kWrite);
     if (gStreamFactory && (access == CalibrationFileUse::kWrite || gStreamFactory->FileExists(spec))) {
         std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(spec);
         if (stream->IsOK() && (!fetch || IsWhole(*stream, kind, GetRawProcessor()))) return stream;

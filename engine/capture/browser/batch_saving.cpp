@@ -92,8 +92,8 @@ private:
     // The crop covers the same part of this image as of the shown one.
     std::unique_ptr<CImageSetting> CopyShownSetting(CRawImageFile& image) const {
         std::unique_ptr<CImageSetting> setting = m_flow.MakeSettingFor(image);
-        const CropFractions crop =
-            m_flow.IsCurrentImageSet() ? GetCropFractions(m_flow.GetImageData()) : CropFractions();
+        const bool isShown = m_flow.IsCurrentImageSet() || m_flow.IsOpenedFileShown();
+        const CropFractions crop = isShown ? GetCropFractions(m_flow.GetImageData()) : CropFractions();
         SetCropFractions(*setting->GetDescription(), crop, image);
         return setting;
     }

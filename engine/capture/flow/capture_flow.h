@@ -316,6 +316,8 @@ public:
     // mirrored as it is now, on the screen when it is shown there, otherwise in its file.
     std::unique_ptr<CImageSetting> MakeSettingFor(CRawImageFile& image,
                                                   const CImageSetting* source = nullptr) const;
+    // A file that is no capture.
+    bool IsOpenedFileShown() const;
     // The input profile that a file which is no capture brought along. It says what that file's colours mean,
     // so no other picture may get it, unlike a profile that the user has chosen. Empty when none is shown.
     CFileSpec GetProfileOfOpenedFile() const;

@@ -11,6 +11,7 @@
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "engine/foundation/threads/mutex.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
@@ -28,6 +29,12 @@ constexpr std::uint16_t kStoredScanResolution = 300;
 void KeepOrientation(CImageDescription& description, const CImageDescription* own) {
     description.SetRotation(own ? own->GetRotation() : 0);
     description.SetMirror(own && own->GetMirror());
+}
+
+// Those of backs go by their names without an extension.
+std::string GetProfileTitle(const CFileSpec& profile) {
+    const std::string name = LowerCase(profile.GetName());
+    return name.ends_with(".icm") || name.ends_with(".icc") ? name.substr(0, name.size() - 4) : name;
 }
 
 bool AreOfOneDevice(const CSourceInfo& one, const CSourceInfo& other) {
@@ -103,10 +110,13 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeSettingFor(CRawImageFile& image
     return setting;
 }
 
+bool CCaptureFlow::IsOpenedFileShown() const {
+    return m_nDisplayState == DisplayState::kNothing &&
+           m_imageData.GetActiveSource() == m_imageData.GetScanner(kSourceFile);
+}
+
 CFileSpec CCaptureFlow::GetProfileOfOpenedFile() const {
-    const bool isShown = m_nDisplayState == DisplayState::kNothing &&
-                         m_imageData.GetActiveSource() == m_imageData.GetScanner(kSourceFile);
-    return isShown ? m_profileOfOpenedFile : CFileSpec();
+    return IsOpenedFileShown() ? m_profileOfOpenedFile : CFileSpec();
 }
 
 CFileSpec CCaptureFlow::GetProfileOfShownPicture() const {
@@ -129,7 +139,9 @@ CFileSpec CCaptureFlow::GetProfileOfPictureBeside(CRawImageFile& other) const {
 
 void CCaptureFlow::ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,
                                         const CImageSetting* own) {
-    if (profileOfFile.GetName().empty() || !correction.GetInputProfile().IsEqualNoCase(profileOfFile)) return;
+    if (profileOfFile.GetName().empty() ||
+        GetProfileTitle(correction.GetInputProfile()) != GetProfileTitle(profileOfFile))
+        return;
     CFileSpec ofDevice;
     ofDevice.SetName(kDeviceProfileKey);
     correction.SetInputProfile(own ? own->GetCorrection()->GetInputProfile() : ofDevice);

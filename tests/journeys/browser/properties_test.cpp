@@ -133,6 +133,23 @@ TEST_F(Properties, ACaptionIsForThePictureThatTheWindowWasOpenedFor) {
     });
 }
 
+// The rest of the text would be commands of the main window.
+TEST_F(Properties, TheWindowStaysUnderTheTypingWhenItsFileIsMovedAway) {
+    Run([&](User& user) {
+        const CString folder = MakeFolder("day", {"one", "two"});
+        ChooseFolder(user, folder);
+        user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
+        CWnd& window = OpenProperties(user, 0);
+        user.Click(Caption(window));
+        user.Type("By the ch");
+        std::filesystem::remove(HostPath(folder + "one.qvx"));
+        user.WaitUntil([] { return Listed().size() == 1; });
+        EXPECT_EQ(CWnd::GetActiveWindow(), &window);
+        user.MainWindow().SetForegroundWindow();
+        user.WaitUntil([&] { return !window.IsWindowVisible(); });
+    });
+}
+
 TEST_F(Properties, TextsAreWrittenWhenTheyChangeAndNoKeywordIsLost) {
     Run([&](User& user) {
         const CFileSpec spec = MakeFileSpec(MakeFolder("day", {"one"}) + "one.qvx");

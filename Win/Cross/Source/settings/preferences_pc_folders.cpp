@@ -100,7 +100,15 @@ void CPreferencesPC::ReadUserLinks() {
     LTCIniFile file(GetUserLinksIniPath().String());
     if (!file.Load()) return;
 
-    const auto read = [&file](const char* key) { return StoredPath(file.GetString("Links", key, "")); };
+    const CString formerRoot = StoredPath(file.GetString("Links", "PrefsRootFolder", ""));
+    const auto read = [&](const char* key) {
+        const CString path = StoredPath(file.GetString("Links", key, ""));
+        // What lay among the settings has moved or been copied along with them.
+        const int length = formerRoot.GetLength();
+        const bool isAmongSettings = length > 0 && path.Left(length) == formerRoot;
+        const CString moved = isAmongSettings ? SettingsFolder() + path.Mid(length) : CString();
+        return isAmongSettings && PathExists(moved) ? moved : path;
+    };
     const CString batchPresets = read("BatchPresetsRootFolder");
     const CString device = read("DeviceRootFolder");
     const CString settings = read("SettingsRootFolder");

@@ -20,6 +20,7 @@
 #include "engine/rawfiles/capture_file/capture_date.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/controls/notifications.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -191,6 +192,11 @@ void CQvxInfoWindow::SetFile(CRawImageFile* file) {
     ShowFileInfo();
 }
 
+bool CQvxInfoWindow::IsTypedInto() const {
+    const std::optional<UserPress> press = GetLastPress();
+    return IsWindowVisible() && GetActiveWindow() == this && press && press->isTyping;
+}
+
 bool CQvxInfoWindow::IsPictureInFile() const {
     return !m_file || HoldsCapture(m_file->GetFileSpec(), m_captureDate);
 }
@@ -267,6 +273,10 @@ void CQvxInfoWindow::UpdateButtons() {
 // The preview may have gone on to another image or setting meanwhile.
 void CQvxInfoWindow::OnActivate(UINT state, CWnd* other, bool minimized) {
     CToolWindow::OnActivate(state, other, minimized);
+    if (state == WA_INACTIVE && m_isActive && !m_file) {
+        ShowWindow(SW_HIDE);
+        UpdateWindowMenuItem(false);
+    }
     if (state == WA_INACTIVE || !m_isActive || !m_historyPage) return;
     m_historyPage->GetSettingsList().Refill();
     UpdateButtons();

@@ -34,6 +34,8 @@ public:
     // Not owned; null when the file is gone. Refills the window, except a field that is being edited.
     void SetFile(CRawImageFile* file);
     CRawImageFile* GetFile() const { return m_file; }
+    // Without a file it stays as long as that.
+    bool IsTypedInto() const;
     CFileSpec GetFileSpec() const;
     // False when another picture has got the file's name since the window was opened for it.
     bool IsPictureInFile() const;

@@ -256,6 +256,21 @@ TEST_F(ScannerRoadTest, ChangedSettingsAreKeptBeforeTheFileIsUsedOtherwise) {
     EXPECT_THAT(stored(), ElementsAre(17, 17, 5, 60, 9));
 }
 
+TEST(CaptureFlow, KnowsTheProfileOfABackByItsNameWithoutAnExtension) {
+    const auto replace = [](const char* inUse, const char* ofShown) {
+        CImageCorrection correction;
+        CFileSpec profile;
+        profile.SetName(inUse);
+        correction.SetInputProfile(profile);
+        profile.SetName(ofShown);
+        CCaptureFlow::ReplaceProfileOfFile(correction, profile, nullptr);
+        return correction.GetInputProfile().GetName() != inUse;
+    };
+    EXPECT_TRUE(replace("Back 40.icm", "Back 40"));
+    EXPECT_TRUE(replace("Scanner.icm", "Scanner.icm"));
+    EXPECT_FALSE(replace("Back 40.icm", "Back 4"));
+}
+
 TEST_F(ScannerRoadTest, ALookThatIsOnlyTriedStaysAsItIs) {
     correction.SetContrast(17);
     const CFileSpec file = Scan();
