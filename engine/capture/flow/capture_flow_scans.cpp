@@ -109,8 +109,7 @@ void CCaptureFlow::KeepCustomFrame(FrameId chosen) {
 // The slides of a feeder have no codes, but the scanner knows which feeder it is.
 std::int32_t CCaptureFlow::DescribeHolder(const CScannerSCSI& scanner, std::int32_t code) const {
     constexpr std::int32_t firstFeeder = -100;
-    if (!m_preferences.GetAutoFrame() || !CanRecognizeFrames(scanner, *m_imageData.GetDescription()))
-        return 0;
+    if (!CanRecognizeFrames(scanner, *m_imageData.GetDescription())) return 0;
     return scanner.GetHolderType() == kHolderNone ? std::max(code, 0) : firstFeeder - scanner.GetHolderType();
 }
 
@@ -142,7 +141,9 @@ ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEvent
         const bool isThere = scanner->GetNoFeederMoves() || scanner->EnsureConnected();
         status = isThere ? RecognizeFrame(*scanner, kModeFrameID) : scanner->GetConnectionFailure();
         if (status == ScanStatus::kOK && m_preferences.GetAutoFrame()) KeepCustomFrame(frame);
-        m_holderOfPreview = DescribeHolder(*scanner, scanner->GetHolderCode());
+        // One that the user hasn't let it look at may be any.
+        m_holderOfPreview =
+            m_preferences.GetAutoFrame() ? DescribeHolder(*scanner, scanner->GetHolderCode()) : 0;
         if (onEvent && (holder != scanner->GetHolderType() || frame != description.GetFrame())) {
             onEvent(ScanEvent::kFrameChanged, description.GetFrame());
         }

@@ -345,9 +345,12 @@ TEST_F(BatchJourney, AFrameIsOnlyScannedOutOfItsHolder) {
         Add(user, "medium.tif");
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("The scanner has no such frame", "Done"));
-        scanner->Load(Holder::BatchFeeder, Film::Slide);
-        Scan(user);
-        EXPECT_THAT(States(user), ElementsAre("The scanner has no such frame", "Done"));
+        Preferences().SetAutoFrame(false);
+        for (const Holder other : {Holder::BatchFeeder, Holder::Large4x5}) {
+            scanner->Load(other, Film::Slide);
+            Scan(user);
+            EXPECT_THAT(States(user), ElementsAre("The scanner has no such frame", "Done"));
+        }
         scanner->Load(Holder::Strip24x36x4, Film::Slide);
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Done", "Done"));

@@ -216,6 +216,13 @@ TEST_F(PreferencesPCTest, FolderLinksFollowWhatExists) {
     EXPECT_EQ(deviceFolder("other\\parent"), Path("other\\parent\\"));
     EXPECT_EQ(deviceFolder("other\\parent\\new\\"), Path("other\\parent\\new\\"));
     EXPECT_EQ(deviceFolder("other\\gone\\new\\"), Path("settings\\Devices\\"));
+
+    // The settings were copied, and their former place can still be read.
+    MakeFolder("former/Devices");
+    MakeFolder("settings/Devices");
+    m_folder.Write("settings/UserLinks.ini", "[Links]\nPrefsRootFolder=" + Path("former\\") +
+                                                 "\nDeviceRootFolder=" + Path("former\\Devices\\"));
+    EXPECT_EQ(CPreferencesPC().GetDeviceRootFolder(), Path("settings\\Devices\\"));
 }
 
 TEST_F(PreferencesPCTest, FoldersComeBackWithTheirDrive) {
