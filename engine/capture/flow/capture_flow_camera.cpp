@@ -1,6 +1,7 @@
 // Taking pictures, and developing their previews again with other gains.
 
 #include <algorithm>
+#include <cmath>
 
 #include "common/scope_exit.h"
 #include "common/scoped_value.h"
@@ -190,7 +191,12 @@ void CCaptureFlow::FitCropToNextCapture() {
     const bool isWaiting = m_pCamera && m_pCamera->GetBackStatus() == BackStatus::kImageWaiting;
     const CaptureType type = isWaiting ? CaptureType::kSingleShot : description.GetCaptureType();
     const CaptureType former = std::exchange(m_nCaptureType, type);
-    if ((type == CaptureType::kSixteenShot) != (former == CaptureType::kSixteenShot))
+    // That of a whole picture would be a part of one from a larger sensor.
+    constexpr float tolerance = 0.01f;
+    CScanner* const shown = m_imageData.GetActiveSource();
+    const bool isWhole = shown && std::abs(description.GetCropWidth() - shown->GetMaxWidth()) < tolerance &&
+                         std::abs(description.GetCropHeight() - shown->GetMaxHeight()) < tolerance;
+    if (isWhole || (type == CaptureType::kSixteenShot) != (former == CaptureType::kSixteenShot))
         description.SetCrop(0, 0, 0, 0);
 }
 

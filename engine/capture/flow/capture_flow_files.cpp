@@ -89,6 +89,7 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
                     : own ? std::make_unique<CImageSetting>(*own)
                           : nullptr,
                     own);
+    if (!apply) m_pShown->KeepOwnSetting();
     LoadFullImage();
     return true;
 }

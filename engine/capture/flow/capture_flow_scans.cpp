@@ -114,16 +114,17 @@ std::int32_t CCaptureFlow::DescribeHolder(const CScannerSCSI& scanner, std::int3
 }
 
 std::int32_t CCaptureFlow::ReadHolder() {
+    // No frame was added with it.
+    constexpr std::int32_t noHolder = -1;
     CScannerSCSI* scanner = GetFilmScanner();
     if (!scanner) return 0;
+    if (const std::int32_t feeder = DescribeHolder(*scanner, 0); feeder != 0) return feeder;
+    if (DescribeHolder(*scanner, 1) == 0) return 0;
     std::int32_t code = 0;
-    if (DescribeHolder(*scanner, 1) == 1) {
-        const ScanStatus status = scanner->ReadHolderCode(code, false, m_imageData.GetProgress());
-        scanner->SetScannerMode(kModeHome);
-        m_imageData.GetProgress()->End();
-        if (status != ScanStatus::kOK) return 0;
-    }
-    return DescribeHolder(*scanner, code);
+    const ScanStatus status = scanner->ReadHolderCode(code, false, m_imageData.GetProgress());
+    scanner->SetScannerMode(kModeHome);
+    m_imageData.GetProgress()->End();
+    return status == ScanStatus::kOK && code > 0 ? code : noHolder;
 }
 
 ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent) {

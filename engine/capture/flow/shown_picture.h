@@ -34,6 +34,8 @@ public:
     // caller doesn't know.
     void Enter(const CFileSpec& file, std::int16_t settingIndex, std::unique_ptr<CImageSetting> settings,
                const CImageSetting* stored = nullptr);
+    // What is in use comes from another picture. The file's own settings stay in its list.
+    void KeepOwnSetting() { m_ownSetting = -1; }
     // Stores the changes. Where that fails, they are lost only with the user's consent.
     void Leave();
 

@@ -346,7 +346,7 @@ TEST_F(BatchJourney, AFrameIsOnlyScannedOutOfItsHolder) {
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("The scanner has no such frame", "Done"));
         Preferences().SetAutoFrame(false);
-        for (const Holder other : {Holder::BatchFeeder, Holder::Large4x5}) {
+        for (const Holder other : {Holder::BatchFeeder, Holder::Large4x5, Holder::None}) {
             scanner->Load(other, Film::Slide);
             Scan(user);
             EXPECT_THAT(States(user), ElementsAre("The scanner has no such frame", "Done"));

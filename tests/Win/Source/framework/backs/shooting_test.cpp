@@ -386,13 +386,11 @@ TEST_F(BankBackShooting, TheCropOfAWholePictureEndsWhenTheCameraIsTurned) {
     ASSERT_EQ(Capture(), CaptureResult::kOK);
     // A save leaves it behind.
     imageData.ResetCropToFullImage();
-    const float height = description.GetCropHeight();
-    ASSERT_EQ(Capture(), CaptureResult::kOK);
-    EXPECT_EQ(description.GetCropHeight(), height);
-
+    ASSERT_TRUE(description.HasCrop());
     back->SetRotation(90);
     ASSERT_EQ(Capture(), CaptureResult::kOK);
-    const ScenePicture picture = Save(File("Image 3.qvx"), "turned.tif");
+    const ScenePicture picture = Save(File("Image 2.qvx"), "turned.tif");
+    EXPECT_FALSE(description.HasCrop());
     EXPECT_EQ((ImageSize{picture.width, picture.height}), (ImageSize{5440, 4080}));
     ExpectChart(picture);
 }
