@@ -237,6 +237,20 @@ TEST_F(OpenedFiles, CanBeSavedBeforeAShotReleasedAtTheCameraTakesTheirPlace) {
     });
 }
 
+TEST_F(OpenedFiles, KeepTheirOtherPagesUnlessTheUserAgrees) {
+    Make("page.tif", "");
+    const std::string page = HostInHome("page.tif");
+    ASSERT_EQ(std::system(("tiffcp " + page + " " + page + " " + HostInHome("book.tif")).c_str()), 0);
+    const auto before = std::filesystem::file_size(HostInHome("book.tif"));
+    Run([&](User& user) {
+        Open(user, "book.tif");
+        user.ExpectFileDialog({InHome("book.tif")});
+        user.ExpectBox("has other pages", IDNO);
+        Press(user, kSaveButton);
+    });
+    EXPECT_EQ(std::filesystem::file_size(HostInHome("book.tif")), before);
+}
+
 TEST_F(OpenedFiles, CanBeSavedBeforeTheFirstDeviceTakesTheirPlace) {
     Make("slide.tif", "");
     CSimulatedScanner* scanner = nullptr;
