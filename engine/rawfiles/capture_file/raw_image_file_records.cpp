@@ -132,6 +132,8 @@ CDateTime CRawImageFile::ReadCustomWhite() {
 }
 
 RawFileStatus CRawImageFile::WriteCustomWhite(const CDateTime& white) {
+    // Most captures have none, and a commit waits for the disk.
+    if (ReadCustomWhite().IsEqual(white)) return RawFileStatus::kOK;
     return Change(
         [&](CImageFileDirectory& directory) { return WriteSizedRecord(directory, kTagCustomWhite, white); });
 }

@@ -72,7 +72,8 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     options.m_ScopeFile = named.files.front();
     const bool isOtherShown = !flow->IsCurrentImage(shown);
     const bool keepsSettings = isOtherShown && options.m_bApplySetting && !options.m_pSettingSource;
-    const bool keepsGains = isOtherShown && options.m_bNeutralise && !options.m_pNeutralisation;
+    const bool keepsGains =
+        isOtherShown && gains[0] != 0 && options.m_bNeutralise && !options.m_pNeutralisation;
     const ScopeExit forget([&] {
         if (keepsSettings) options.m_pSettingSource.reset();
         if (keepsGains) options.m_pNeutralisation.reset();

@@ -298,6 +298,21 @@ TEST_F(ScannerRoadTest, ALookThatIsOnlyTriedStaysAsItIs) {
     EXPECT_THAT(stored(), ElementsAre(2, 17, 44, -30));
 }
 
+TEST_F(ScannerRoadTest, SettingsThatAreCarriedOverLeaveThePicturesOwnInItsFile) {
+    correction.SetContrast(17);
+    const CFileSpec first = Scan();
+    correction.SetContrast(-30);
+    const CFileSpec second = Scan();
+    ASSERT_TRUE(flow->OpenImage(first));
+    ASSERT_TRUE(flow->OpenImage(second, CCaptureFlow::kCurrentSetting, false));
+    EXPECT_EQ(correction.GetContrast(), 17);
+    flow->LeaveCurrentImage();
+    CRawImageFile stored(second);
+    ASSERT_EQ(stored.GetSettingCount(), 2);
+    EXPECT_EQ(stored.GetSetting(0)->GetCorrection()->GetContrast(), -30);
+    EXPECT_EQ(stored.GetCurrentSetting()->GetCorrection()->GetContrast(), 17);
+}
+
 TEST_F(ScannerRoadTest, WhatAnotherUserHasChangedMeanwhileStaysInTheFile) {
     correction.SetContrast(17);
     const CFileSpec file = Scan();
