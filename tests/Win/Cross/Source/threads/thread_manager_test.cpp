@@ -101,10 +101,13 @@ TEST(ThreadManager, StopsAThreadThatWasNotReadyInTime) {
 TEST(ThreadManager, LeavesAThreadThatDoesNotEndRunning) {
     std::atomic<bool> release = false;
     CThread stubborn;
-    CreateManagedThread(stubborn, "stubborn", [&release] {
+    CEvent begun;
+    CreateManagedThread(stubborn, "stubborn", [&release, &begun] {
+        begun.SetEvent();
         release.wait(false);
         return 3U;
     });
+    begun.Lock();
     {
         TestClock clock;
         EXPECT_FALSE(WaitForManagedThread(stubborn, 100));
