@@ -434,6 +434,7 @@ private:
 
     CaptureResult RunCapture(bool temporary);
     CaptureResult TakePicture(bool temporary);
+    bool KeepCaptureToSave();
     CaptureResult RunFetch(bool temporary, bool& isReported);
     bool HoldsBackWaitingPicture();
     void PrepareCamera(const CPlanesLease& planes, bool temporary);
@@ -552,4 +553,6 @@ private:
     std::int32_t m_nPollCount = 0;
     bool m_bDiskSpaceWarned = false;
     std::optional<FailedFetch> m_failedFetch;
+    // Temporary captures that were set aside until they are saved.
+    std::vector<CFileSpec> m_capturesToSave;
 };

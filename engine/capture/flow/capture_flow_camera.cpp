@@ -137,6 +137,7 @@ CaptureResult CCaptureFlow::RunCapture(bool temporary) {
     if (m_preferences.GetCameraType() == kBodyNone) return CaptureResult::kNoCameraBody;
     if (!m_pCamera) return CaptureResult::kFailed;
     const ScopedValue shooting(m_bShooting, true);
+    if (temporary && !KeepCaptureToSave()) return CaptureResult::kNotWritten;
     // The next attempt finds the crop that this one would have had.
     CImageDescription& description = *m_imageData.GetDescription();
     const CImageDescription before = description;
@@ -147,6 +148,21 @@ CaptureResult CCaptureFlow::RunCapture(bool temporary) {
                         before.GetCropBottom());
     m_nCaptureType = formerType;
     return result;
+}
+
+// The next temporary capture gets the file of the last one, which jobs may still have to save.
+bool CCaptureFlow::KeepCaptureToSave() {
+    const std::optional<CFileSpec> file = FindTemporarySource(*m_pTaskManager);
+    if (!file) return true;
+    WaitForConversions(*m_pTaskManager, *file);
+    if (!IsSaveSource(*m_pTaskManager, *file)) return true;
+    ForgetCaptures(*file);
+    const CMutexProtector lock(GetRawFileLock());
+    const std::optional<CFileSpec> aside = gStreamFactory->SetTemporaryFileAside();
+    if (!aside) return false;
+    FollowRename(*m_pTaskManager, *file, *aside);
+    m_capturesToSave.push_back(*aside);
+    return true;
 }
 
 CaptureResult CCaptureFlow::TakePicture(bool temporary) {

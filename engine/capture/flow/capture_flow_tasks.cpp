@@ -99,6 +99,9 @@ void CCaptureFlow::PollTasks() {
     if (!m_pTaskManager->IsRunning()) return;
     const bool changed = m_pTaskManager->PollTasks();
     if (m_pTaskManager->TakeChangedFlag1() || changed) OnTasksChanged();
+    std::erase_if(m_capturesToSave, [this](const CFileSpec& file) {
+        return !IsSaveSource(*m_pTaskManager, file) && gStreamFactory->RemoveFile(file);
+    });
     if (m_pThumbnailHandler && !m_pTaskManager->HasOpenTasks())
         m_pThumbnailHandler->QueueThumbnailReads(kThumbnailsPerPoll);
 }

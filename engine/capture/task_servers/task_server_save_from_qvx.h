@@ -42,6 +42,8 @@ struct CTaskContextSaveFromQvx : CTaskContext {
 bool IsSaveDestination(const CTaskManager& tasks, const CFileSpec& file);
 // Whether a job that has not ended will read that raw capture file, or reads it.
 bool IsSaveSource(const CTaskManager& tasks, const CFileSpec& file);
+// The temporary capture that a job which has not ended will read, or reads.
+std::optional<CFileSpec> FindTemporarySource(const CTaskManager& tasks);
 // Whether a running job saves or develops that raw capture file. Its images must stay where they are until
 // then.
 bool IsBeingConverted(const CTaskManager& tasks, const CFileSpec& file);

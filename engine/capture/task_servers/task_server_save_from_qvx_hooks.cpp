@@ -46,6 +46,15 @@ bool IsSaveSource(const CTaskManager& tasks, const CFileSpec& file) {
     });
 }
 
+std::optional<CFileSpec> FindTemporarySource(const CTaskManager& tasks) {
+    for (const CTask* task : tasks.GetOpenTasks(TaskKind::kSave)) {
+        const std::vector<CFileSpec>& files = GetContext(*task).m_files;
+        const auto found = std::ranges::find_if(files, &CFileSpec::IsTempFile);
+        if (found != files.end()) return *found;
+    }
+    return std::nullopt;
+}
+
 bool IsBeingConverted(const CTaskManager& tasks, const CFileSpec& file) {
     return FindConversion(tasks, file) != nullptr;
 }

@@ -60,6 +60,9 @@ public:
     virtual bool RemoveFile(const CFileSpec& spec) = 0;
     // False, and nothing changes, when the new name is taken.
     virtual bool RenameFile(const CFileSpec& from, const CFileSpec& to) = 0;
+    // Gives the file behind the name "*temp*" a name of its own. It is removed when the program ends at the
+    // latest. Nothing when it could not be moved.
+    virtual std::optional<CFileSpec> SetTemporaryFileAside() { return std::nullopt; }
     // For CUnfinishedFile.
     virtual void NoteUnfinished(const CFileSpec&) {}
     virtual void ForgetUnfinished(const CFileSpec&) {}

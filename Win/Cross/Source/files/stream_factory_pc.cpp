@@ -179,6 +179,12 @@ bool CStreamFactoryPC::RenameFile(const CFileSpec& from, const CFileSpec& to) {
     return MoveFile(from.GetFullPath(), to.GetFullPath());
 }
 
+std::optional<CFileSpec> CStreamFactoryPC::SetTemporaryFileAside() {
+    const CFileSpec aside = SpecIn(MakeFolderForThisRun(), "Preview.qvx");
+    if (!MoveFile(GetTemporaryStreamPath(), aside.GetFullPath())) return std::nullopt;
+    return aside;
+}
+
 void CStreamFactoryPC::NoteUnfinished(const CFileSpec& spec) {
     if (!spec.IsTempFile()) NoteUnfinishedFile(spec.GetFullPath());
 }

@@ -23,6 +23,7 @@ public:
     bool IsMarkedReadOnly(const CFileSpec& spec) override;
     bool RemoveFile(const CFileSpec& spec) override;
     bool RenameFile(const CFileSpec& from, const CFileSpec& to) override;
+    std::optional<CFileSpec> SetTemporaryFileAside() override;
     void NoteUnfinished(const CFileSpec& spec) override;
     void ForgetUnfinished(const CFileSpec& spec) override;
     double GetFreeSpace(const CFileSpec& spec) override;
