@@ -89,12 +89,9 @@ private:
         return own;
     }
 
-    // The crop covers the same part of this image as of the shown one.
     std::unique_ptr<CImageSetting> CopyShownSetting(CRawImageFile& image) const {
         std::unique_ptr<CImageSetting> setting = m_flow.MakeSettingFor(image);
-        const bool isShown = m_flow.IsCurrentImageSet() || m_flow.IsOpenedFileShown();
-        const CropFractions crop = isShown ? GetCropFractions(m_flow.GetImageData()) : CropFractions();
-        SetCropFractions(*setting->GetDescription(), crop, image);
+        SetCropOfShown(*setting->GetDescription(), m_flow, image);
         return setting;
     }
 

@@ -1,10 +1,13 @@
 // The properties window: what it shows of a file, and what it changes there.
 #include <fstream>
 
+#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/browser/properties/capture_texts.h"
 #include "Win/Source/browser/properties/info_lists.h"
 #include "Win/Source/browser/window/icon_info_tip.h"
+#include "engine/capture/browser/crop_fractions.h"
 #include "engine/foundation/streams/stream_factory.h"
+#include "engine/pipeline/source/scanner.h"
 #include "tests/journeys/browser/browser_journey.h"
 
 namespace {
@@ -295,6 +298,54 @@ TEST_F(Properties, TheDefaultSettingSurvivesADeletion) {
         user.Press(VK_DELETE);
         EXPECT_THAT(settings(), ElementsAre("Second", "* one!"));
         EXPECT_EQ(Flow().GetSettingIndex(), 0);
+    });
+}
+
+TEST_F(Properties, ADefaultSettingStaysItWhenTheShownPictureHasChanges) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one", "two"}));
+        user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Show"));
+        WaitForPicture(user);
+        user.Choose("View > Mirror");
+        CWnd& window = OpenProperties(user, 0);
+        user.Press(VK_F10);
+        ClickRow(user, window, kSettings, 0);
+        user.Click(user.Control(window, "Make Default"));
+        user.Do([] { Form().ShowImage(InFolder("two.qvx")); });
+        WaitForPicture(user);
+        CRawImageFile file(InFolder("one.qvx"));
+        EXPECT_EQ(file.GetCurrentSetting()->GetName(), "First");
+        EXPECT_EQ(file.GetSettingCount(), 3) << "with the mirrored one";
+    });
+}
+
+TEST_F(Properties, AddCurrentCropsTheSamePartOfALargerPicture) {
+    Run([&](User& user) {
+        const CString folder = MakeFolder("day", {"one"});
+        TestCapture larger;
+        larger.width = 24;
+        larger.height = 18;
+        larger.Write(MakeFileSpec(folder + "two.qvx"));
+        ChooseFolder(user, folder);
+        user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Show"));
+        WaitForPicture(user);
+        user.Do([] {
+            CScanner& shown = *GetImageData()->GetActiveSource();
+            GetImageDescription()->SetCrop(shown.GetMaxWidth() / 2, shown.GetMaxHeight() / 3,
+                                           shown.GetMaxWidth(), shown.GetMaxHeight());
+        });
+        CWnd& window = OpenProperties(user, 1);
+        user.Press(VK_F10);
+        user.Click(user.Control(window, "Add Current"));
+        CRawImageFile file(InFolder("two.qvx"));
+        const CropFractions crop = GetCropFractions(*file.GetSetting(2)->GetDescription(), file);
+        EXPECT_NEAR(crop.m_CropX0, 0.5, 0.05);
+        EXPECT_NEAR(crop.m_CropY0, 0.33, 0.05);
+        EXPECT_NEAR(crop.m_CropX1, 1, 0.05);
     });
 }
 

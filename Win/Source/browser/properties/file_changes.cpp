@@ -12,6 +12,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/busy.h"
+#include "engine/capture/browser/crop_fractions.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application/application_services.h"
@@ -189,6 +190,8 @@ void CQvxInfoWindow::ShowStoredSetting() {
 void CQvxInfoWindow::MakeSelectedDefault() {
     const int row = m_historyPage->GetSettingsList().GetFirstSelected();
     if (!m_file || row < 0 || row == m_file->GetCurrentIndex()) return;
+    // Stored later, the changes of the shown picture would become the default.
+    if (IsCurrentImage()) GetCaptureFlow()->StoreChangedSettingsIfPossible();
     ChangeFile([&](CRawImageFile& file) {
         const CImageSetting* setting = file.GetSetting(row);
         if (!setting || !setting->GetCorrection()) return;
@@ -227,6 +230,7 @@ void CQvxInfoWindow::DeleteSelectedSettings() {
 void CQvxInfoWindow::AddCurrentSetting() {
     const bool isChanged = ChangeFile([this](CRawImageFile& file) {
         std::unique_ptr<CImageSetting> setting = GetCaptureFlow()->MakeSettingFor(file);
+        if (!IsCurrentImage()) SetCropOfShown(*setting->GetDescription(), *GetCaptureFlow(), file);
         setting->SetName(file.MakeUniqueSettingName("* " + file.GetBaseName()));
         setting->SetCreated(GetCaptureFlow()->GetCurrentDateTime());
         setting->SetModified(setting->GetCreated());
