@@ -187,8 +187,8 @@ public:
     std::int32_t ReadIntegrationTime(bool readAgain) override;
     // The memory test. False when it failed, and null without a result; the errors were shown.
     std::optional<bool> SendSelfTest();
-    // Asks first; true when it was sent.
-    bool ResetLogCounters();
+    // Only in service mode.
+    void ResetLogCounters();
     bool SendDebugValues(std::int32_t a, std::int32_t b, std::int32_t c, std::uint8_t channelMask);
     [[nodiscard]] std::optional<ScannerTiming> ReadTimingSettings();
     // Changes what is given.

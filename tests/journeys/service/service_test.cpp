@@ -259,7 +259,19 @@ TEST_F(ServiceJourney, TheTechnicianSetsAPositionAndReadsTheCounters) {
         user.ExpectBox("reset the log counters", IDYES);
         user.Click(user.Control(info, "Reset Log"));
         EXPECT_EQ(Number(table, scanCountRow, 1), 0);
+
         Finish(user, info, IDOK);
+
+        Press(user, kCaptureButton);
+        CWnd& former = Open(user, "Info", "Scanner Information");
+        user.Do([&] { m_scanner->BecomeAnother("RT70009876"); });
+        user.ExpectBox("reset the log counters", IDYES);
+        user.ExpectBox("Another scanner is connected now");
+        user.Click(user.Control(former, "Reset Log"));
+        Finish(user, former, IDOK);
+        CWnd& present = Open(user, "Info", "Scanner Information");
+        EXPECT_GT(Number(Table(user, present, 1000), scanCountRow, 1), 0);
+        Finish(user, present, IDOK);
     });
 }
 

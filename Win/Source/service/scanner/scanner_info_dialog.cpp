@@ -5,11 +5,13 @@
 #include "engine/devices/pages/log_page.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/message_factory.h"
 
 namespace {
 
 constexpr UINT kTemplate = 6103;
 enum Item : UINT { kTable = 1000, kResetLog };
+constexpr std::int32_t kResetLogQuestion = 7;
 
 }  // namespace
 
@@ -76,5 +78,7 @@ void CScannerInfoDialog::AddHardware() {
 }
 
 void CScannerInfoDialog::OnResetLog() {
-    if (m_scanner.ResetLogCounters()) Fill();
+    if (!gMessageFactory->AskMessage(kMessComfirm, kResetLogQuestion) || !RequireScanner()) return;
+    m_scanner.ResetLogCounters();
+    Fill();
 }

@@ -5,14 +5,12 @@
 #include "common/saturate.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/debug_values.h"
-#include "engine/foundation/texts/message_factory.h"
 #include "engine/imagemodel/image_description.h"
 
 namespace {
 
 constexpr std::uint8_t kHwiResetLog = 0xEE;
 constexpr std::uint8_t kHwiDebugValues = 0xEF;
-constexpr std::int32_t kResetLogQuestion = 7;
 
 constexpr std::uint8_t Byte(auto value) {
     return static_cast<std::uint8_t>(value);
@@ -248,12 +246,10 @@ std::optional<bool> CScannerSCSI::SendSelfTest() {
     return isAccepted;
 }
 
-bool CScannerSCSI::ResetLogCounters() {
-    if (!GetTransport() || GetDebugValue(DebugValue::kServiceMode) != 1) return false;
-    if (!gMessageFactory || !gMessageFactory->AskMessage(kMessComfirm, kResetLogQuestion)) return false;
+void CScannerSCSI::ResetLogCounters() {
+    if (!GetTransport() || GetDebugValue(DebugValue::kServiceMode) != 1) return;
     const Operation operation(m_link);
     (void)m_link.Send({kHwiResetLog, 0, 0xFF, 1, 1, 0x20});
-    return true;
 }
 
 bool CScannerSCSI::SendDebugValues(std::int32_t a, std::int32_t b, std::int32_t c, std::uint8_t channelMask) {
