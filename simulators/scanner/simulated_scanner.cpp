@@ -32,17 +32,23 @@ enum Opcode : std::uint8_t {
 
 constexpr std::uint8_t kScannerDeviceType = 6;
 constexpr std::uint8_t kFirstWhiteTable = 0x81;
-constexpr Lens kT50Lens = {1135500, 1092000};
-constexpr Lens kBirchLens = {1153000, 1100000};
+
+constexpr Lens GetLens(ScannerProfile profile) {
+    return profile == ScannerProfile::T50 ? Lens{1135500, 1092000} : Lens{1153000, 1100000};
+}
+
+const char* GetRevision(ScannerProfile profile) {
+    return profile == ScannerProfile::T50 ? "R162" : "83.4";
+}
 
 }  // namespace
 
 CSimulatedScanner::CSimulatedScanner(const ScannerSetup& setup)
     : m_setup(setup),
-      m_lens(IsClass2() ? kT50Lens : kBirchLens),
+      m_lens(GetLens(setup.profile)),
       m_holder(setup.holder, setup.film, setup.scenes) {
     if (m_setup.serial.empty()) m_setup.serial = IsClass2() ? "RT50001234" : "RB30005678";
-    if (m_setup.revision.empty()) m_setup.revision = IsClass2() ? "R162" : "83.4";
+    if (m_setup.revision.empty()) m_setup.revision = GetRevision(setup.profile);
     CalibrateAtFactory();
     OnPowerUp();
 }
@@ -157,10 +163,15 @@ void CSimulatedScanner::AnswerClass2(Exchange& exchange) {
     }
 }
 
-void CSimulatedScanner::BecomeAnother(const std::string& serial) {
+void CSimulatedScanner::BecomeAnother(const std::string& serial, std::optional<ScannerProfile> profile) {
     const auto lock = Lock();
     Unplug();
     m_setup.serial = serial;
+    if (profile) {
+        m_setup.profile = *profile;
+        m_setup.revision = GetRevision(*profile);
+        m_lens = GetLens(*profile);
+    }
     CalibrateAtFactory();
     Plug();
 }

@@ -48,7 +48,7 @@ public:
 
     void Load(Holder holder, Film film);
     // Another scanner of this model is put on the cable.
-    void BecomeAnother(const std::string& serial);
+    void BecomeAnother(const std::string& serial, std::optional<ScannerProfile> profile = {});
     CFilmHolder GetHolder() const;
     bool IsScanning() const;
     // How far out of focus the last picture was scanned, in motor steps.

@@ -373,6 +373,7 @@ void CDeviceManager::RefreshSelectedScanner() {
         !m_scannerEngine->IdentifyDevice(*device->GetTransport(), inquiry, name, modelName) ||
         (name == device->GetName() && modelName == device->GetModelName()))
         return;
+    if (modelName != device->GetModelName()) OnModelExchanged(*device, GetProductName(inquiry));
     device->SetNames(name, modelName);
     GiveFolder(*device);
     OnSelectionChanged(m_selected, true);

@@ -87,6 +87,8 @@ protected:
     virtual std::unique_ptr<CHWInterface> CreateInterface(const CDeviceID& id) = 0;
     virtual void PrepareDeviceFolder(const CFileSpec& folder) = 0;
     virtual bool CanSearchFireWire() const { return true; }
+    // A scanner of another model has taken the device's place.
+    virtual void OnModelExchanged(const CDevice&, const std::string& /*product*/) {}
     virtual bool CanSearchBus5() const { return false; }
 
     // True when a device was added.

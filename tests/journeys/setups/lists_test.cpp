@@ -7,6 +7,7 @@
 #include <regex>
 #include <sstream>
 
+#include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/batch/batch_entry.h"
@@ -329,6 +330,19 @@ TEST_F(BatchJourney, AFrameBelongsToTheScannerOfItsPreview) {
         EXPECT_FALSE(FileOrFolderExists(InHome("second.tif")));
         user.ExpectBox("discard the list?", IDYES);
         Push(user, OpenBatch(user), "Clear");
+    });
+}
+
+// The system tells of no exchange on a SCSI cable.
+TEST_F(BatchJourney, AScannerOfAnotherModelGetsItsOwnProfile) {
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&scanner](SimulatedDevices& devices) { scanner = &devices.Attach<CSimulatedScanner>(); });
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        EXPECT_EQ(GetApp()->GetColorManager()->GetDeviceProfileName(), "Rolvenfax T50.icm");
+        scanner->BecomeAnother("RB3", ScannerProfile::BirchIII);
+        Press(user, kCaptureButton);
+        EXPECT_EQ(GetApp()->GetColorManager()->GetDeviceProfileName(), "Rolvenfax Birch.icm");
     });
 }
 

@@ -123,6 +123,12 @@ void CDeviceManagerPC::OnSelectionChanged(std::int32_t index, bool force) {
         CDeviceManager::OnSelectionChanged(index, force);
 }
 
+// The system's own list has the former one until somebody makes it look again.
+void CDeviceManagerPC::OnModelExchanged(const CDevice& device, const std::string& product) {
+    const auto lock = CDriverDevices::Get().Lock();
+    if (const CDriverDevices::Record record = FindRecord(device)) record->GUID = product;
+}
+
 std::optional<CDeviceManagerPC::ChosenDevice> CDeviceManagerPC::GetChosenDevice() const {
     const CDevice* device = GetSelectedDevice();
     if (!device || device->IsVirtual()) return std::nullopt;

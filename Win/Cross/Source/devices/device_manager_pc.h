@@ -59,6 +59,7 @@ protected:
     std::unique_ptr<CHWInterface> CreateInterface(const CDeviceID& id) override;
     void PrepareDeviceFolder(const CFileSpec& folder) override;
     bool SearchBuses(const std::optional<CDeviceID>& preferred) override;
+    void OnModelExchanged(const CDevice& device, const std::string& product) override;
 
 private:
     bool SearchWithBothAccessKinds(const std::optional<CDeviceID>& preferred);
