@@ -549,7 +549,7 @@ private:
         FileInformation version;
         std::unique_ptr<CImageSetting> changes;
     };
-    std::optional<LeftTiff> m_leftTiff;
+    std::vector<LeftTiff> m_leftTiffs;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

@@ -355,27 +355,36 @@ TEST_F(RemoteJourney, AShotIntoAnotherFolderLeavesTheUsersListAndWindows) {
     });
 }
 
-TEST_F(RemoteJourney, UndoBringsTheChangesOfAnOpenedFileThatAShotHasTaken) {
-    ASSERT_EQ(std::system(
-                  ("convert -size 60x40 gradient: -type TrueColor -compress None " + HostInHome("slide.tif"))
-                      .c_str()),
-              0);
+TEST_F(RemoteJourney, UndoBringsTheChangesOfOpenedFilesThatShotsHaveTaken) {
+    for (const char* name : {"slide.tif", "second.tif"})
+        ASSERT_EQ(std::system(
+                      ("convert -size 60x40 gradient: -type TrueColor -compress None " + HostInHome(name))
+                          .c_str()),
+                  0);
     Run([&](User& user) {
         StartServer(user);
         const auto client = Call(user);
-        const auto open = [&] {
-            user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
+        const auto open = [&](const char* name) {
+            user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome(name))); });
             WaitForPicture(user);
             return GetImageDescription()->GetRotation();
         };
-        open();
+        const auto upright = open("slide.tif");
         Press(user, kRotateClockwise);
         const auto turned = GetImageDescription()->GetRotation();
         ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
-        ASSERT_NE(open(), turned);
-        user.Choose("Edit > Undo");
-        EXPECT_EQ(GetImageDescription()->GetRotation(), turned);
-        user.ExpectBox("discard them?", IDYES);
+        open("second.tif");
+        Press(user, kRotateClockwise);
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
+        // A look at it, and nothing else.
+        EXPECT_EQ(open("slide.tif"), upright);
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
+        for (const char* name : {"slide.tif", "second.tif"}) {
+            ASSERT_EQ(open(name), upright);
+            user.Choose("Edit > Undo");
+            EXPECT_EQ(GetImageDescription()->GetRotation(), turned) << name;
+            user.ExpectBox("discard them?", IDYES);
+        }
     });
 }
 

@@ -109,11 +109,12 @@ void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
     ShowAcquiredImage();
     SetSavedTiffSetting(CopyOutputSettingsOfTiff());
     Companions::ResetDetailViews();
-    if (!m_leftTiff || !m_leftTiff->file.IsEqual(file) || !IsSameFile(m_leftTiff->version, m_openedTiff))
-        return SetMainStatusText(kOpenedText);
-    m_pPreview->BeginHistoryWith(*m_leftTiff->changes);
-    m_leftTiff.reset();
-    SetMainStatusText(kUndoBringsChangesText);
+    // They stay, since the user may be taken away again before the Undo.
+    const auto left = std::ranges::find_if(m_leftTiffs, [&](const LeftTiff& tiff) {
+        return tiff.file.IsEqual(file) && IsSameFile(tiff.version, m_openedTiff);
+    });
+    if (left != m_leftTiffs.end()) m_pPreview->BeginHistoryWith(*left->changes);
+    SetMainStatusText(left != m_leftTiffs.end() ? kUndoBringsChangesText : kOpenedText);
 } catch (...) {
     ReportCommandFailure(__FILE__, __LINE__);
 }
@@ -139,8 +140,10 @@ void CPreviewWindow::OfferToSaveTiff() {
 }
 
 void CPreviewWindow::KeepTiffChanges() {
-    if (!DescribeTiffLoss().IsEmpty())
-        m_leftTiff = {GetOpenedTiff(), m_openedTiff, GetImageData()->MakeImageSetting()};
+    if (DescribeTiffLoss().IsEmpty()) return;
+    const CFileSpec file = GetOpenedTiff();
+    std::erase_if(m_leftTiffs, [&file](const LeftTiff& tiff) { return tiff.file.IsEqual(file); });
+    m_leftTiffs.push_back({file, m_openedTiff, GetImageData()->MakeImageSetting()});
 }
 
 void CPreviewWindow::SetSavedTiffSetting(std::unique_ptr<CImageSetting> setting) {
