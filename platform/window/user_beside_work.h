@@ -17,7 +17,7 @@ int CountRefusedClicks();
 bool IsPopupOpen();
 
 struct UserPress {
-    // As GetTickCount64 counts.
+    // As GetTickCount64 counts; the end of it for a button that was held.
     std::uint64_t time;
     // Into a field that the user has neither left nor confirmed since.
     bool isTyping;

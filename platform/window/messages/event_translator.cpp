@@ -118,6 +118,7 @@ bool IsTyping(const QEvent& press) {
 
 void NoteHeldKeys(const QInputEvent& event) {
     if (IsPress(event)) s_lastPress = {GetTickCount64(), IsTyping(event)};
+    if (event.type() == QEvent::MouseButtonRelease && s_lastPress) s_lastPress->time = GetTickCount64();
     const Qt::KeyboardModifiers modifiers = event.modifiers();
     s_newestKeys[VK_SHIFT] = modifiers.testFlag(Qt::ShiftModifier);
     s_newestKeys[VK_CONTROL] = modifiers.testFlag(Qt::ControlModifier);

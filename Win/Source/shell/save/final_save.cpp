@@ -125,7 +125,7 @@ bool MayReplacePages(CImageData& image, const CString& path) {
     return !hasOthers || ShowMessageBox(
                              "The file has other pages, which are lost when it is replaced by this one. "
                              "Do you want to replace it all the same?",
-                             MB_YESNO | MB_ICONWARNING) == IDYES;
+                             MB_YESNO | MB_DEFBUTTON2 | MB_ICONWARNING) == IDYES;
 }
 
 }  // namespace
