@@ -267,13 +267,17 @@ private:
 
         CImageDescription& description = *setting->GetDescription();
         const CImageSetting* current = file.GetCurrentSetting();
-        const bool keepsCrop = m_options.m_bKeepCrop && current;
-        SetCropFractions(description,
-                         keepsCrop ? GetCropFractions(*current->GetDescription(), file) : m_options.m_Crop,
-                         file);
+        SetCropFractions(description, m_options.m_bKeepCrop ? GetCropInUse(file) : m_options.m_Crop, file);
         description.SetCaptureType(file.GetShotMode());
         if (current && !IsCapture(file)) description.SetFrame(current->GetDescription()->GetFrame(), -1);
         return setting;
+    }
+
+    // That of the shown image may be newer than its file.
+    CropFractions GetCropInUse(CRawImageFile& file) const {
+        if (m_flow.IsCurrentImage(file.GetFileSpec())) return GetCropFractions(m_flow.GetImageData());
+        const CImageSetting* own = file.GetCurrentSetting();
+        return own ? GetCropFractions(*own->GetDescription(), file) : m_options.m_Crop;
     }
 
     void ApplySetting(CRawImageFile& file) {

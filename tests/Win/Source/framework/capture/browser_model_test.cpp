@@ -228,10 +228,11 @@ TEST_F(BrowserModelTest, AModifiedScanKeepsItsFrameAndGetsTheRest) {
     EXPECT_GT(stored.GetCropBottom(), 0);
     EXPECT_NE(readPreview(), before);
 
-    // As a setup is given, which has another resolution and no crop.
+    // As a setup is given, which has another resolution and no crop. The user has just drawn one.
     const auto inPixels = [](const CImageDescription& with, float edge) {
         return edge * with.GetResolution() / 2.54;
     };
+    description.SetCrop(0.1f, 0.05f, 0.4f, 0.25f);
     options.m_pSettingSource = imageData.MakeImageSetting();
     options.m_pSettingSource->GetDescription()->SetResolution(72);
     options.m_SettingMode = JobSettingMode::kUpdateDefault;
@@ -240,8 +241,17 @@ TEST_F(BrowserModelTest, AModifiedScanKeepsItsFrameAndGetsTheRest) {
     ASSERT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
     CRawImageFile again(scan);
     const CImageDescription& given = *again.GetCurrentSetting()->GetDescription();
-    EXPECT_NEAR(inPixels(given, given.GetCropRight()), inPixels(stored, stored.GetCropRight()), 1);
-    EXPECT_NEAR(inPixels(given, given.GetCropBottom()), inPixels(stored, stored.GetCropBottom()), 1);
+    constexpr double scanned = 1200 / 2.54;
+    EXPECT_NEAR(inPixels(given, given.GetCropLeft()), 0.1 * scanned, 1);
+    EXPECT_NEAR(inPixels(given, given.GetCropRight()), 0.4 * scanned, 1);
+    EXPECT_NEAR(inPixels(given, given.GetCropBottom()), 0.25 * scanned, 1);
+
+    // Of a picture that isn't shown.
+    flow->LeaveCurrentImage();
+    ASSERT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
+    CRawImageFile third(scan);
+    const CImageDescription& kept = *third.GetCurrentSetting()->GetDescription();
+    EXPECT_NEAR(inPixels(kept, kept.GetCropRight()), inPixels(given, given.GetCropRight()), 1);
 }
 
 TEST_F(BrowserModelTest, NumberingCountsTheNamesOfItsOwnFilesAsFree) {
