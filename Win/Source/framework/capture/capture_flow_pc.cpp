@@ -158,7 +158,7 @@ void CCaptureFlowPC::OnSettingListChanged() {
 }
 
 void CCaptureFlowPC::OnNeutralizationPresetsChanged() {
-    Tell(m_windows.rebuildNeutralizationMenus);
+    Tell(m_windows.neutralizationPresetsChanged);
 }
 
 void CCaptureFlowPC::RefreshDetailViews() {

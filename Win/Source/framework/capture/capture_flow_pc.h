@@ -27,7 +27,7 @@ struct CaptureWindows {
     std::function<void()> serveFreeWindows;
     // Also selects the current file's setting again.
     std::function<void()> refreshSetupList;
-    std::function<void()> rebuildNeutralizationMenus;
+    std::function<void()> neutralizationPresetsChanged;
     // Those that are not held.
     std::function<void()> refreshDetailViews;
     std::function<void(const CFileSpec& file)> displayImageFile;

@@ -198,7 +198,11 @@ CaptureWindows CPreviewWindow::MakeCaptureWindows() {
     windows.showProgress = std::bind_front(&CPreviewWindow::ShowProgress, this);
     windows.refreshSetupList = [this] { OnFileSettingAdded(); };
     windows.displayImageFile = [this](const CFileSpec& file) { DisplayImageFile(file); };
-    windows.rebuildNeutralizationMenus = BuildNeutralisationMenu;
+    windows.neutralizationPresetsChanged = [] {
+        BuildNeutralisationMenu();
+        // The program may come to a sudden end.
+        GetApp()->GetPreferences()->SavePreferences();
+    };
     windows.openInExternalEditor = [](const CString& path, bool force) {
         GetApp()->OpenInExternalEditor(path, force);
     };
