@@ -430,6 +430,14 @@ TEST_F(FilmJourney, AFullDiskEndsAScanIntoRawFilesAsAFailure) {
     });
 }
 
+TEST_F(FilmJourney, AFolderThatTakesNoFilesIsToldOfBeforeTheScan) {
+    Run([&](User& user) {
+        gScanQvxDestination = MakeFileSpec("\\proc\\sys\\");
+        user.ExpectBox("Reason:");
+        user.Do([] { EXPECT_FALSE(Form().ScanToQvxFiles()); });
+    });
+}
+
 TEST_F(FilmJourney, FramesAreScannedIntoRawFilesAndTheLastOneIsShown) {
     Run([&](User& user) {
         const auto readSettings = [] {

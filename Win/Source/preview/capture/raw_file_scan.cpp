@@ -18,6 +18,7 @@
 #include "Win/Source/shell/app.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "platform/base/error.h"
 #include "platform/base/file_system.h"
 
@@ -100,6 +101,8 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
         m_pPreview->ClearPictures(true);
     }
     if (!m_pThumbnailHandler->GetCurrentFolder().IsEqual(folder)) m_pThumbnailHandler->ShowFolder(folder);
+    // A place that takes no files is told of before a whole magazine was fetched for nothing.
+    gStreamFactory->MakeNewFile(m_pThumbnailHandler->GetNewImageFileSpec());
     // A run that ends with the program goes on with the same choices, and in the same folder.
     GetApp()->GetPreferences()->SetIconFolder(folder);
     GetApp()->GetPreferences()->SavePreferences();
