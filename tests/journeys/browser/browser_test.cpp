@@ -270,6 +270,26 @@ TEST_F(BrowserJourney, FavouritesAreReachedByKeyAndALostFolderIsLeft) {
     });
 }
 
+TEST_F(BrowserJourney, WhereNoFolderIsLeftTheUserIsAskedOnceAndSeesTheFilesWhenTheyAreBack) {
+    namespace fs = std::filesystem;
+    Run([&](User& user) {
+        OpenBrowser(user);
+        TestCapture().Write(InFolder("one.qvx"));
+        user.WaitUntil([] { return Listed() == Names{"one"}; });
+        const fs::path pictures = fs::path(HostPath(Folder())).parent_path().parent_path();
+        user.ExpectFileDialog({});
+        fs::rename(pictures, HostInHome("away"));
+        // It can't be made again.
+        std::ofstream(pictures) << "x";
+        user.WaitUntil([] { return Listed().empty(); });
+        for (int idle = 0; idle < 5; ++idle)
+            user.Do([] { GetApp()->OnIdle(0); });
+        fs::remove(pictures);
+        fs::rename(HostInHome("away"), pictures);
+        user.WaitUntil([] { return Listed() == Names{"one"}; });
+    });
+}
+
 TEST_F(BrowserJourney, TheImportWindowComesAndGoesWithTheBack) {
     Connect([](SimulatedDevices& devices) {
         devices.Attach<CSimulatedScanner>();

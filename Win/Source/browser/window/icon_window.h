@@ -118,6 +118,8 @@ private:
 
     const bool m_isImport;
     const std::unique_ptr<CIconViewer> m_viewer;
+    // The current folder, while it is known to be gone.
+    CString m_lostFolder;
     bool m_isSortAscending = true;
     // From the template.
     int m_leastHeight = 0;

@@ -169,7 +169,14 @@ void CIconWindow::ExploreLocation() const {
 
 void CIconWindow::OnStorageChanged() {
     const CString lost = GetCurrentFolder();
-    if (lost.IsEmpty() || !GetThumbnailHandler() || FolderExists(lost)) return;
+    if (lost.IsEmpty() || !GetThumbnailHandler()) return;
+    // There may be no other folder. The user is asked once, and sees the files when it is back.
+    const bool wasLost = lost == m_lostFolder;
+    if (FolderExists(lost) != wasLost) return;
+    if (wasLost) {
+        m_lostFolder.Empty();
+        return SwitchToFolder(lost, true);
+    }
     CPreferencesPC& preferences = *GetApp()->GetPreferences();
     preferences.RemoveFromRecentList(lost.String(), GetFolderList());
     CString next = FindExistingFolder(preferences, GetFolderList());
@@ -177,5 +184,7 @@ void CIconWindow::OnStorageChanged() {
         next = AskForFolder(GetFolderList(), this, {});
     // New captures always need a place.
     if (next.IsEmpty() && !m_isImport) next = MakeScratchFolder();
-    if (!IsAppQuitting()) SwitchToFolder(next, true);
+    if (IsAppQuitting()) return;
+    SwitchToFolder(next, true);
+    m_lostFolder = FolderExists(next) ? CString() : GetCurrentFolder();
 }

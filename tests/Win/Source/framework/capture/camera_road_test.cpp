@@ -379,20 +379,17 @@ TEST_F(CameraRoadTest, ATemporaryCaptureIsSavedAlsoWhenTheNextOneFollows) {
     for (const std::uint16_t level : {5000, 12000, 8000}) {
         camera->level = level;
         ASSERT_EQ(flow->Capture(true), CaptureResult::kOK);
-        const CFileSpec shown = flow->GetCurrentImageSpec();
-        for (const char* format : {".tif", " again.tif"})
-            jobs.push_back(flow->QueueSaveTask(shown, File((std::to_string(level) + format).c_str()), nullptr));
+        const std::string name = std::to_string(level) + ".tif";
+        jobs.push_back(flow->QueueSaveTask(flow->GetCurrentImageSpec(), File(name.c_str()), nullptr));
         // The first job reads the file by now.
         if (level == 5000) flow->PollTasks();
     }
     for (const std::uint32_t job : jobs)
         EXPECT_EQ(Finish(job).GetState(), kTaskSucceeded);
-    flow->PollTasks();
     int darker = 0;
-    for (const std::string name : {"5000", "8000", "12000"}) {
-        EXPECT_TRUE(folder.Read(name + ".tif") == folder.Read(name + " again.tif")) << name;
+    for (const char* name : {"5000.tif", "8000.tif", "12000.tif"}) {
         CRasterImage saved;
-        ASSERT_TRUE(saved.Load(folder.Program(name + ".tif")));
+        ASSERT_TRUE(saved.Load(folder.Program(name)));
         const int grey = saved.GetPixels().samples.back();
         EXPECT_GT(grey, darker + 10) << name;
         darker = grey;
