@@ -8,7 +8,9 @@
 #include <QRadioButton>
 #include <algorithm>
 #include <memory>
+#include <string_view>
 
+#include "platform/base/file.h"
 #include "platform/base/path.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/dialog_owner.h"
@@ -65,7 +67,7 @@ bool AskForJob(QPrinter& printer, QPrintDialog& dialog) {
 }
 
 // False when the printer refuses a page.
-bool PrintPages(CView& view, PrinterDC& dc, CPrintInfo& print) {
+bool PrintPages(QPrinter& printer, CView& view, PrinterDC& dc, CPrintInfo& print) {
     const bool isOpenEnded = print.m_nMaxPage == CPrintInfo::kUnknownPage;
     const UINT last = isOpenEnded ? 1 : std::min(print.m_nToPage, print.m_nMaxPage);
     for (print.m_nCurPage = 1; print.m_nCurPage <= last; ++print.m_nCurPage) {
@@ -74,24 +76,50 @@ bool PrintPages(CView& view, PrinterDC& dc, CPrintInfo& print) {
         if (!print.m_bContinuePrinting) break;
         // A view goes on where its last page ended, so it also draws the pages before the first one wanted.
         dc.SetLimit(print.m_nCurPage < print.m_nFromPage ? QRect() : ToQRect(print.m_rectDraw));
-        if (print.m_nCurPage > print.m_nFromPage && !GetPrinter().newPage()) return false;
+        if (print.m_nCurPage > print.m_nFromPage && !printer.newPage()) return false;
         view.OnPrint(&dc, &print);
         dc.RestoreDC(saved);
     }
     return true;
 }
 
-bool RunPrintJob(CView& view, CPrintInfo& print) {
+bool RunPrintJob(QPrinter& printer, CView& view, CPrintInfo& print) {
     const CWaitCursor wait;
-    GetPrinter().setDocName(ToQString(print.m_strTitle.String()));
+    printer.setDocName(ToQString(print.m_strTitle.String()));
     QPainter page;
-    if (!page.begin(&GetPrinter())) return false;
+    if (!page.begin(&printer)) return false;
     PrinterDC dc(page);
     print.m_rectDraw = CRect(0, 0, dc.GetDeviceCaps(HORZRES), dc.GetDeviceCaps(VERTRES));
     view.OnBeginPrinting(&dc, &print);
-    const bool printed = PrintPages(view, dc, print);
+    const bool printed = PrintPages(printer, view, dc, print);
     view.OnEndPrinting(&dc, &print);
-    return page.end() && printed && GetPrinter().printerState() != QPrinter::Error;
+    return page.end() && printed && printer.printerState() != QPrinter::Error;
+}
+
+// Qt doesn't tell of a full disk.
+bool IsWholePdf(CFile& file) {
+    constexpr std::string_view end = "%%EOF\n";
+    char last[end.size()];
+    if (file.GetLength() < end.size()) return false;
+    file.Seek(-static_cast<std::int64_t>(end.size()), CFile::end);
+    return file.Read(last, end.size()) == end.size() && std::string_view(last, end.size()) == end;
+}
+
+// With a printer of its own: one whose file could not be written writes nothing any more.
+bool RunPdfJob(CView& view, CPrintInfo& print) try {
+    const QPrinter& chosen = GetPrinter();
+    CSafeFile file(ProgramPath(chosen.outputFileName().toStdString()));
+    QPrinter printer(QPrinter::HighResolution);
+    printer.setOutputFormat(QPrinter::PdfFormat);
+    printer.setOutputFileName("/proc/self/fd/" + QString::number(file.GetHostFile()));
+    printer.setPageLayout(chosen.pageLayout());
+    printer.setResolution(chosen.resolution());
+    printer.setColorMode(chosen.colorMode());
+    if (!RunPrintJob(printer, view, print) || !IsWholePdf(file)) return false;
+    file.Commit();
+    return true;
+} catch (const CFileException&) {
+    return false;
 }
 
 }  // namespace
@@ -115,7 +143,9 @@ bool CView::OnPreparePrinting(CPrintInfo* print) {
 void CView::OnFilePrint() {
     CPrintInfo print;
     print.m_strTitle = GetTopLevelParent() ? GetTopLevelParent()->GetWindowText() : CString();
-    if (OnPreparePrinting(&print) && !RunPrintJob(*this, print))
+    if (!OnPreparePrinting(&print)) return;
+    const bool isPdf = GetPrinter().outputFormat() == QPrinter::PdfFormat;
+    if (!(isPdf ? RunPdfJob(*this, print) : RunPrintJob(GetPrinter(), *this, print)))
         AfxMessageBox("The pages could not be printed.", MB_ICONERROR);
 }
 

@@ -18,6 +18,7 @@
 #include "platform/window/application.h"
 #include "platform/window/desktop.h"
 #include "platform/window/desktop_entry.h"
+#include "platform/window/dialogs/message_box.h"
 #include "platform/window/drawing/window_dc.h"
 #include "platform/window/frames/view.h"
 #include "platform/window/kits/mem_dc.h"
@@ -28,6 +29,7 @@
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/platform/window/canvas.h"
 #include "tests/platform/window/event_loop.h"
+#include "tests/support/full_disk.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -78,6 +80,27 @@ TEST(Printing, WritesTheChosenPagesIntoAPdfFile) {
     // Two lines of headings, and one photograph on each page.
     const QByteArray photographs = read("pdfimages", {"-list", path});
     EXPECT_EQ(photographs.count('\n'), 4) << photographs.toStdString();
+}
+
+TEST(Printing, AFullDiskIsToldAndLeavesTheOlderFile) {
+    StartWindowSystem();
+    const TemporaryFolder folder;
+    folder.Write("sheets.pdf", "older");
+    const PrintToFile file(folder.Program("sheets.pdf"));
+    std::vector<std::string> messages;
+    const MessageBoxAnswers answers([&](const MessageBoxRequest& request) {
+        messages.push_back(request.text.String());
+        return static_cast<int>(IDOK);
+    });
+    {
+        const FullDisk full(2000);
+        WordSheets().OnFilePrint();
+    }
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("could not be printed")));
+    EXPECT_EQ(folder.Read("sheets.pdf"), "older");
+    WordSheets().OnFilePrint();
+    EXPECT_THAT(folder.Read("sheets.pdf"), testing::StartsWith("%PDF"));
+    EXPECT_EQ(messages.size(), 1);
 }
 
 TEST(Printing, OffersAllPagesAgainForTheNextJob) {
