@@ -62,7 +62,7 @@ public:
             // After each shot, so that a long series survives a crash.
             Save("");
         }
-        Save(FormatTable());
+        if (!Save(FormatTable())) gMessageFactory->ShowText("The lens table could not be written.");
         return message.empty();
     }
 
@@ -205,8 +205,13 @@ private:
         return text + "\n\n\t// Table termination\n\t0, 0\n};\n\n";
     }
 
-    void Save(const std::string& table) const {
-        if (m_fileLensId != 0) WriteDumpFile(StringPrintf("MarloLens_%d.txt", m_fileLensId), m_log + table);
+    bool Save(const std::string& table) {
+        if (m_fileLensId == 0) return true;
+        const std::string name = StringPrintf("MarloLens_%d.txt", m_fileLensId);
+        // A series that ends before its first pair of shots has nothing that could replace an older table.
+        if (m_settings.empty() && !m_hasWritten && HasDumpFile(name)) return true;
+        m_hasWritten = WriteDumpFile(name, m_log + table);
+        return m_hasWritten;
     }
 
     static constexpr const char* kFullText = "The lens table is full";
@@ -217,6 +222,7 @@ private:
     std::int32_t m_lensId = 0;
     // 0 until there is a file.
     std::int32_t m_fileLensId = 0;
+    bool m_hasWritten = false;
     std::int32_t m_firstFocalLength = 0;
     // Of the last shot, and of the last red one that was accepted.
     LensSetting m_last;

@@ -71,6 +71,11 @@ TEST_F(LensSeriesTest, GuidesThroughAperturesAndFocalLengths) {
                              "\t// Focal length: 70, Aperature: 5.6\n\t0, 0,"}) {
         EXPECT_THAT(GetText(), HasSubstr(part));
     }
+
+    const std::string table = GetText();
+    prompts.clear();
+    EXPECT_TRUE(RunSeries({Shot(kRed, 35, 30)}));
+    EXPECT_EQ(GetText(), table) << "nothing was measured that could replace it";
 }
 
 TEST_F(LensSeriesTest, RefusesShotsForAFullTableAndEndsWithAnotherLens) {
