@@ -503,11 +503,14 @@ TEST_F(CameraJourney, AFailedCaptureAndALookAtAnotherPictureLeaveCropAndRotation
         Press(user, kCaptureButton);
         EXPECT_FLOAT_EQ(GetImageDescription()->GetCropLeft(), crop);
 
-        user.Do([&] { Form().ShowImage(first); });
-        WaitForPicture(user);
-        ASSERT_EQ(GetImageDescription()->GetRotation(), 90);
-        Press(user, kCaptureButton);
-        EXPECT_EQ(GetImageDescription()->GetRotation(), 0);
+        for (const bool choosesSetup : {false, true}) {
+            user.Do([&] { Form().ShowImage(first); });
+            WaitForPicture(user);
+            ASSERT_EQ(GetImageDescription()->GetRotation(), 90);
+            if (choosesSetup) user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
+            Press(user, kCaptureButton);
+            EXPECT_EQ(GetImageDescription()->GetRotation(), 0) << choosesSetup;
+        }
         EXPECT_EQ(dynamic_cast<CStatic*>(Form().GetDlgItem(kOrientation))->GetIcon(), LoadIcon(kUpright));
     });
 }

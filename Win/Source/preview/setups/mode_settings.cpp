@@ -99,8 +99,9 @@ bool CModeSettings::UseStored(const std::function<bool()>& load) {
 
 void CModeSettings::OnSetupChosen(const CPreviewWindow& form, std::int32_t id) {
     const bool camera = form.IsCameraMode();
-    if (IsStoredInUse() && !IsExtendedSetupId(id) && form.UseCameraSetups() == camera)
-        Preferences().TakeBack(camera);
+    if (!IsStoredInUse() || IsExtendedSetupId(id) || form.UseCameraSetups() != camera) return;
+    if (const std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera))
+        m_droppedDescription = *own->GetDescription();
 }
 
 void CModeSettings::AdoptStored() {
@@ -113,9 +114,10 @@ void CModeSettings::AdoptStored() {
             (correction.*set)((own->GetCorrection()->*get)());
     }
     // How the stored one is turned says nothing of how the camera is held now.
-    if (own) {
-        GetImageDescription()->SetRotation(own->GetDescription()->GetRotation());
-        GetImageDescription()->SetMirror(own->GetDescription()->GetMirror());
+    if (own) m_droppedDescription = *own->GetDescription();
+    if (m_droppedDescription) {
+        GetImageDescription()->SetRotation(m_droppedDescription->GetRotation());
+        GetImageDescription()->SetMirror(m_droppedDescription->GetMirror());
     }
     GetImageData()->UpdateColorWorld();
     Preferences().SetSettingsOwner(SettingsOwner::kCamera);

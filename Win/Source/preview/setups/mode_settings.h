@@ -6,6 +6,7 @@
 
 #include <array>
 #include <functional>
+#include <optional>
 
 #include "engine/foundation/streams/file_spec.h"
 #include "engine/imagemodel/image_description.h"
@@ -38,4 +39,6 @@ private:
     // A stored image names fixed profiles in place of the default ones and the device's.
     Profiles m_storedProfiles;
     CImageDescription m_filmDescription;
+    // That of the device's own settings, when a setup has taken their place.
+    std::optional<CImageDescription> m_droppedDescription;
 };
