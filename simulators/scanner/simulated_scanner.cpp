@@ -44,9 +44,7 @@ const char* GetRevision(ScannerProfile profile) {
 }  // namespace
 
 CSimulatedScanner::CSimulatedScanner(const ScannerSetup& setup)
-    : m_setup(setup),
-      m_lens(GetLens(setup.profile)),
-      m_holder(setup.holder, setup.film, setup.scenes) {
+    : m_setup(setup), m_lens(GetLens(setup.profile)), m_holder(setup.holder, setup.film, setup.scenes) {
     if (m_setup.serial.empty()) m_setup.serial = IsClass2() ? "RT50001234" : "RB30005678";
     if (m_setup.revision.empty()) m_setup.revision = GetRevision(setup.profile);
     CalibrateAtFactory();

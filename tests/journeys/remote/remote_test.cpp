@@ -357,10 +357,10 @@ TEST_F(RemoteJourney, AShotIntoAnotherFolderLeavesTheUsersListAndWindows) {
 
 TEST_F(RemoteJourney, UndoBringsTheChangesOfOpenedFilesThatShotsHaveTaken) {
     for (const char* name : {"slide.tif", "second.tif"})
-        ASSERT_EQ(std::system(
-                      ("convert -size 60x40 gradient: -type TrueColor -compress None " + HostInHome(name))
-                          .c_str()),
-                  0);
+        ASSERT_EQ(
+            std::system(
+                ("convert -size 60x40 gradient: -type TrueColor -compress None " + HostInHome(name)).c_str()),
+            0);
     Run([&](User& user) {
         StartServer(user);
         const auto client = Call(user);

@@ -116,7 +116,8 @@ void CPreviewWindow::RunCapturePasses() {
         ScanPreview();
         SetMainStatusText(IsCameraMode() ? 41935 : 41933);
         std::uint32_t& loopFlags = GetDebugOptions()->loopFlags;
-        while ((loopFlags & (IsCameraMode() ? kLoopCapture : kLoopPreview)) && !IsAppQuitting()) {
+        while ((loopFlags & (IsCameraMode() ? kLoopCapture : kLoopPreview)) && !IsAppQuitting() &&
+               !GetApp()->IsExitPending()) {
             if (!IsCurrentDeviceHardware(false) || (!IsCameraMode() && !GetDeviceScanner()->IsConnected())) {
                 loopFlags = 0;
                 return ReportNoDevice();
