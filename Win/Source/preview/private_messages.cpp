@@ -13,6 +13,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/start/single_instance.h"
 #include "engine/foundation/application/application_services.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -87,9 +88,9 @@ void CPreviewWindow::OnFormMessage(FormMessage message, WPARAM wParam, LPARAM lP
     }
 }
 
-// Files that come during a scan or a dialog wait for the next tick of the timer.
+// Files that come during a scan, a dialog or a text wait for the next tick of the timer.
 void CPreviewWindow::OpenWaitingFiles() {
-    if (!HasPendingFiles() || CBusyLock::IsBusy() || IsModalDialogOpen()) return;
+    if (!HasPendingFiles() || CBusyLock::IsBusy() || IsModalDialogOpen() || WouldInterruptUser()) return;
     // A progress window without a device's command; the end of the file's own would enable the main window.
     if (!GetTopLevelParent()->IsWindowEnabled()) return;
     OpenFiles(TakePendingFiles());

@@ -15,6 +15,7 @@
 #include "common/clock.h"
 #include "common/scoped_value.h"
 #include "engine/foundation/application/application_services.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -55,7 +56,7 @@ void CApp::DoPeriodicWork(CPreviewWindow& form) {
 
     form.GetPreview()->CheckOffscreen();
     form.CheckFullReady();
-    if (!IsAppQuitting() && !IsModalDialogOpen()) form.FollowOpenedTiff();
+    if (!IsAppQuitting() && !IsModalDialogOpen() && !WouldInterruptUser()) form.FollowOpenedTiff();
     if (!IsAppQuitting()) m_pMainFrame->FollowDesktopProfile();
     if (IsAppQuitting()) return;
     form.HandleDeviceStatus(form.PollDeviceStatus());

@@ -14,6 +14,7 @@
 #include "common/clock.h"
 #include "platform/base/path.h"
 #include "platform/window/application.h"
+#include "platform/window/desktop.h"
 #include "platform/window/messages/virtual_keys.h"
 #include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
@@ -549,6 +550,16 @@ bool IsPopupOpen() {
 
 std::optional<UserPress> GetLastPress() {
     return s_lastPress;
+}
+
+bool IsUserInAMove(std::uint64_t longestPause) {
+    if (CWnd::GetCapture() || IsPrimaryButtonDown()) return true;
+    return s_lastPress && s_lastPress->isTyping && GetTickCount64() - s_lastPress->time < longestPause;
+}
+
+bool WouldInterruptUser() {
+    constexpr std::uint64_t thinking = 30'000;
+    return CWnd::GetActiveWindow() && IsUserInAMove(thinking);
 }
 
 bool EventTranslator::IsHandlingInput() {

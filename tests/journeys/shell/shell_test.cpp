@@ -16,6 +16,7 @@
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/system/reg_key.h"
 #include "Win/Source/preview/controls/form_items.h"
@@ -461,6 +462,24 @@ TEST_F(Shell, AFileThatComesUnderAMessageBoxWaitsForItsEnd) {
         user.WaitUntil([] { return View().HasImage(); });
         WaitForPicture(user);
         EXPECT_TRUE(user.MainWindow().IsWindowEnabled());
+    });
+}
+
+TEST_F(Shell, AFileThatComesWhileTheUserTypesWaitsForTheEndOfTheText) {
+    Run([&](User& user) {
+        TestCapture(1120, 300).Write(MakeFileSpec(InHome("capture.qvx")));
+        user.Choose("Window > Thumbnails");
+        CWnd& search = *GetApp()->GetBrowserWindow()->GetDlgItem(1014);
+        user.Click(search);
+        user.Type("Ju");
+        AddPendingFile(InHome("capture.qvx"));
+        user.Do([] { Form().SendMessage(kMessageOpenPendingFile); });
+        user.Type("ly");
+        EXPECT_TRUE(HasPendingFiles());
+        EXPECT_EQ(search.GetWindowText(), "July");
+        user.Press(VK_RETURN);
+        user.WaitUntil([] { return View().HasImage(); });
+        WaitForPicture(user);
     });
 }
 

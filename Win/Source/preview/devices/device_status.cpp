@@ -9,12 +9,10 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
-#include "common/clock.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application/application_services.h"
-#include "platform/window/desktop.h"
 #include "platform/window/user_beside_work.h"
 
 namespace {
@@ -63,14 +61,6 @@ DevicePane DescribeScanner(const CDevice& device, BackStatus status) {
 
 bool IsChangeAtCamera(BackStatus status) {
     return status == BackStatus::kSettingsTakenOver || status == BackStatus::kBodyChanged;
-}
-
-// A picture that came now would cut it in two: a crop that is drawn, or a word.
-bool IsUserInAMove() {
-    constexpr std::uint64_t betweenKeys = 1500;
-    if (CWnd::GetCapture() || IsPrimaryButtonDown()) return true;
-    const std::optional<UserPress> press = GetLastPress();
-    return press && press->isTyping && GetTickCount64() - press->time < betweenKeys;
 }
 
 const char* GetName(BackStatus status) {
@@ -137,7 +127,8 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     const BackStatus previous = m_deviceWatch.SetStatus(status);
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
     // The back keeps it until the next poll.
-    if (status == BackStatus::kImageWaiting && !IsUserInAMove()) FetchReleasedShot();
+    constexpr std::uint64_t betweenKeys = 1500;
+    if (status == BackStatus::kImageWaiting && !IsUserInAMove(betweenKeys)) FetchReleasedShot();
     if (status == BackStatus::kReadyWithFeature && m_deviceWatch.IsFirstBatteryWarning()) {
         ShowFormMessage(GetLocalizedString(
             "Controller battery is running low - less than 10 minutes use remaining!", 41612));

@@ -15,6 +15,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/desktop.h"
 #include "platform/window/system_notices.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -160,6 +161,7 @@ void CMainFrame::OnDebugLinesWaiting() {
 // ---- A second instance of the program
 
 LRESULT CMainFrame::OnComeToFront() {
+    if (WouldInterruptUser()) return 0;
     if (IsIconic()) ShowWindow(SW_RESTORE);
     BringWindowToTop();
     SetForegroundWindow();
