@@ -91,7 +91,11 @@ bool CPreviewWindow::ConfirmLeavingImage() {
         m_pThumbnailHandler->SetViewCurrentFile(m_pCaptureFlow->GetCurrentImageSpec());
         return false;
     }
-    if (isTiff) SetSavedTiffSetting(CopyOutputSettingsOfTiff());
+    if (isTiff) {
+        // The answer may have been a letter of a text that was being typed.
+        KeepTiffChanges();
+        SetSavedTiffSetting(CopyOutputSettingsOfTiff());
+    }
     m_pCaptureFlow->DropChangedSettings();
     return true;
 }

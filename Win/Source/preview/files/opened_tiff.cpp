@@ -137,6 +137,7 @@ void CPreviewWindow::OfferToSaveTiff() {
     // The save may be cancelled, or fail.
     while (isWanted())
         OnSave();
+    KeepTiffChanges();
 }
 
 void CPreviewWindow::KeepTiffChanges() {
