@@ -400,6 +400,7 @@ private:
     bool ReadSetupsOf(bool camera);
     void OnSetupComboChanged();
     void OnSetupConfirmed();
+    bool LeaveStoredSetting(std::int32_t next);
     void ApplyChosenSetup(std::int32_t id);
     void ShowCurrentSetupInCombo();
     void MakeSetupCurrent(std::int32_t id);

@@ -321,6 +321,23 @@ TEST_F(Properties, ADefaultSettingStaysItWhenTheShownPictureHasChanges) {
     });
 }
 
+TEST_F(Properties, AnotherLookInTheSetupListLeavesTheChangesInTheirOwn) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one"}));
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Show"));
+        WaitForPicture(user);
+        user.Choose("View > Mirror");
+        user.Select(user.Control(Form(), kSetupCombo), "First");
+        EXPECT_FALSE(GetImageDescription()->GetMirror());
+        CRawImageFile file(InFolder("one.qvx"));
+        ASSERT_EQ(file.GetSettingCount(), 3);
+        EXPECT_TRUE(file.GetSetting(2)->GetDescription()->GetMirror());
+        user.Select(user.Control(Form(), kSetupCombo), file.GetSetting(2)->GetName());
+        EXPECT_TRUE(GetImageDescription()->GetMirror());
+    });
+}
+
 TEST_F(Properties, AddCurrentCropsTheSamePartOfALargerPicture) {
     Run([&](User& user) {
         const CString folder = MakeFolder("day", {"one"});

@@ -209,12 +209,40 @@ TEST_F(OpenedFiles, AreNotLeftWithUnsavedChangesWithoutAQuestion) {
         EXPECT_EQ(GetPixels("turned.tif"), GetPixels("slide.tif", "-rotate 90"));
         Open(user, "other.tif");
         EXPECT_EQ(GetImageDescription()->GetRotation(), 0);
+        // A wrong answer can be put right.
+        turn(user);
+        user.ExpectBox(question, IDYES);
+        Open(user, "slide.tif");
+        Open(user, "other.tif");
+        user.Choose("Edit > Undo");
+        EXPECT_EQ(GetImageDescription()->GetRotation(), 90);
 
         turn(user);
         SaveAs(user, "turned.tif");
         turn(user);
         // The journey ends with the Exit command.
         user.ExpectBox(question, IDYES);
+    });
+}
+
+TEST_F(OpenedFiles, GiveTheScannerTheirSetupOnlyWhileItIsNotUndone) {
+    Make("slide.tif", "");
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedScanner>(); });
+    Run([&](User& user) {
+        const auto contrastOfScan = [&](const std::vector<const char*>& commands) {
+            Press(user, kCaptureButton);
+            user.Do([] { GetImageCorrection()->SetContrast(22); });
+            Open(user, "slide.tif");
+            user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+            for (const char* command : commands)
+                user.Choose(command);
+            Press(user, kCaptureButton);
+            return GetImageCorrection()->GetContrast();
+        };
+        EXPECT_EQ(contrastOfScan({"Edit > Undo"}), 22);
+        constexpr int ofSetup = -20;
+        EXPECT_EQ(contrastOfScan({"Edit > Undo", "Edit > Redo"}), ofSetup);
+        EXPECT_EQ(contrastOfScan({}), ofSetup);
     });
 }
 

@@ -63,6 +63,7 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
 void CModeSettings::SetAsideOwn() {
     CPreferences& preferences = Preferences();
     if (IsStoredInUse()) return;
+    m_replacedOwn.reset();
     if (preferences.GetSettingsOwner() == SettingsOwner::kScanner) m_filmDescription = *GetImageDescription();
     std::unique_ptr<CImageSetting> own =
         CSetupHandler::MakeImageSetting(GetImageCorrection(), GetImageDescription());
@@ -97,11 +98,25 @@ bool CModeSettings::UseStored(const std::function<bool()>& load) {
     return true;
 }
 
-void CModeSettings::OnSetupChosen(const CPreviewWindow& form, std::int32_t id) {
+void CModeSettings::OnSetupChosen(const CPreviewWindow& form, std::int32_t id, std::int32_t formerId) {
     const bool camera = form.IsCameraMode();
-    if (!IsStoredInUse() || IsExtendedSetupId(id) || form.UseCameraSetups() != camera) return;
-    if (const std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera))
-        m_droppedDescription = *own->GetDescription();
+    if (!IsStoredInUse() || form.UseCameraSetups() != camera) return;
+    if (IsExtendedSetupId(id)) return GiveBackOwn(camera);
+    if (std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera)) {
+        m_replacedOwn = std::move(own);
+        m_setupBefore = formerId;
+    }
+}
+
+void CModeSettings::OnSetupRestored(const CPreviewWindow& form, std::int32_t id) {
+    if (id != m_setupBefore)
+        OnSetupChosen(form, id, m_setupBefore);
+    else if (IsStoredInUse())
+        GiveBackOwn(form.IsCameraMode());
+}
+
+void CModeSettings::GiveBackOwn(bool camera) const {
+    if (m_replacedOwn) Preferences().SetAside(camera, std::make_unique<CImageSetting>(*m_replacedOwn));
 }
 
 void CModeSettings::AdoptStored() {
@@ -114,10 +129,9 @@ void CModeSettings::AdoptStored() {
             (correction.*set)((own->GetCorrection()->*get)());
     }
     // How the stored one is turned says nothing of how the camera is held now.
-    if (own) m_droppedDescription = *own->GetDescription();
-    if (m_droppedDescription) {
-        GetImageDescription()->SetRotation(m_droppedDescription->GetRotation());
-        GetImageDescription()->SetMirror(m_droppedDescription->GetMirror());
+    if (const CImageSetting* const held = own ? own.get() : m_replacedOwn.get()) {
+        GetImageDescription()->SetRotation(held->GetDescription()->GetRotation());
+        GetImageDescription()->SetMirror(held->GetDescription()->GetMirror());
     }
     GetImageData()->UpdateColorWorld();
     Preferences().SetSettingsOwner(SettingsOwner::kCamera);

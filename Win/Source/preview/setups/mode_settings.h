@@ -6,10 +6,11 @@
 
 #include <array>
 #include <functional>
-#include <optional>
+#include <memory>
 
 #include "engine/foundation/streams/file_spec.h"
 #include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/image_setting.h"
 
 class CPreviewWindow;
 
@@ -24,8 +25,11 @@ public:
     // Gives the scanner's settings the crop that they had when they were last set aside. A stored image has
     // none for the film.
     void RestoreCropOnFilm() const;
-    // A setup that the user chooses for a stored image is also the next picture's.
-    void OnSetupChosen(const CPreviewWindow& form, std::int32_t id);
+    // A setup that the user chooses for a stored image is also the next picture's, but not one of the image's
+    // own settings.
+    void OnSetupChosen(const CPreviewWindow& form, std::int32_t id, std::int32_t formerId);
+    // By Undo or Redo.
+    void OnSetupRestored(const CPreviewWindow& form, std::int32_t id);
     // The next capture takes the settings of the stored one that is shown.
     void AdoptStored();
 
@@ -34,11 +38,13 @@ private:
     using Profiles = std::array<CFileSpec, 4>;
 
     void SetAsideOwn();
+    void GiveBackOwn(bool camera) const;
     static void AdoptSetupOfStored();
 
     // A stored image names fixed profiles in place of the default ones and the device's.
     Profiles m_storedProfiles;
     CImageDescription m_filmDescription;
-    // That of the device's own settings, when a setup has taken their place.
-    std::optional<CImageDescription> m_droppedDescription;
+    // The device's own settings, when a setup has taken their place, and the setup in use before it.
+    std::unique_ptr<CImageSetting> m_replacedOwn;
+    std::int32_t m_setupBefore = -1;
 };

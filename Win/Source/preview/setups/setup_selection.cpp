@@ -99,15 +99,26 @@ void CPreviewWindow::OnSetupComboChanged() try {
     CSetupComboBox& combo = m_pControls->setupCombo;
     // The captions of the groups can't be chosen.
     if (!combo.CheckCurrentSelection()) return;
+    const std::int32_t id = combo.GetItemValue(combo.GetCurSel());
+    if (!LeaveStoredSetting(id)) return ShowCurrentSetupInCombo();
     const CFormStateScope keepList(*this, kStateRefillSetups, false);
     const CProfilePollPause pause;
     // Loading a setup asks for the device's profile many times.
     CICMColorManager& colors = *GetApp()->GetColorManager();
     colors.SetDeviceProfileCaching(true);
     const ScopeExit endCaching([&colors] { colors.SetDeviceProfileCaching(false); });
-    ApplyChosenSetup(combo.GetItemValue(combo.GetCurSel()));
+    ApplyChosenSetup(id);
 } catch (...) {
     ReportCommandFailure(__FILE__, __LINE__);
+}
+
+// What was changed in one setting of a stored image stays when another one of its own is chosen.
+bool CPreviewWindow::LeaveStoredSetting(std::int32_t next) {
+    if (!IsExtendedSetupId(next) || !IsExtendedSetupId(m_nCurrentSetupId) || next == m_nCurrentSetupId)
+        return true;
+    if (!ConfirmLeavingImage()) return false;
+    OnFileSettingsChanged();
+    return true;
 }
 
 // The setup in use is chosen again to begin anew. Another one brings a notice of its own.
@@ -124,6 +135,7 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     const CRelativeCrop crop(*GetImageData());
     const bool wasFitted = m_pPreview->IsFitted();
     const bool isChangedTiff = !DescribeTiffLoss().IsEmpty();
+    const std::int32_t formerId = m_nCurrentSetupId;
     if (!SelectSetup(id, true)) return;
     KeepProfileOfOpenedTiff();
 
@@ -139,7 +151,7 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     const bool hasOtherFrame = !IsTiffSourceActive() && description.GetFrame() != before.GetFrame();
     if (hasOtherFrame) DropPictureOfOtherFrame();
     DropPictureOfOtherLight();
-    m_pControls->modeSettings.OnSetupChosen(*this, id);
+    m_pControls->modeSettings.OnSetupChosen(*this, id, formerId);
     ShowChangedSettings(wasFitted || hasOtherFrame);
     // It is often meant for the next scan, and is soon chosen again.
     if (IsOpenedTiffShown() && !isChangedTiff) m_safeTiffSettings.push_back(CopyOutputSettingsOfTiff());

@@ -3,6 +3,7 @@
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
@@ -88,7 +89,10 @@ void CPreview::RestoreSetupState(const CSetupState* state, bool undo) {
     if (!command.RestoreSnapshot(GetImageCorrection(), GetImageDescription(), setupId) || setupId == -1)
         return;
     GetImageData()->UpdateColorWorld();
-    if (setupId != m_pPreviewWindow->GetCurrentSetupId()) m_pPreviewWindow->SelectSetup(setupId, false);
+    if (setupId != m_pPreviewWindow->GetCurrentSetupId()) {
+        m_pPreviewWindow->SelectSetup(setupId, false);
+        m_pPreviewWindow->GetControls().modeSettings.OnSetupRestored(*m_pPreviewWindow, setupId);
+    }
     m_pPreviewWindow->DropPictureOfOtherLight();
 
     if (Orientation::Current().rotation != m_nRotation || GetImageDescription()->GetFrame() != frame) {

@@ -67,7 +67,7 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     if (lacksInks) correction.SetMode(kModeRGB);
     form.GetControls().outputSize.ClampZoomToSource();
     if (draft.GetSetupId() != form.GetCurrentSetupId())
-        form.GetControls().modeSettings.OnSetupChosen(form, draft.GetSetupId());
+        form.GetControls().modeSettings.OnSetupChosen(form, draft.GetSetupId(), form.GetCurrentSetupId());
     form.SelectSetup(draft.GetSetupId(), false);
     form.DropPictureOfOtherLight();
     form.ShowChangedSettings(wasFitted);
