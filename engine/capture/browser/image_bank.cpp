@@ -10,6 +10,8 @@
 #include "engine/capture/export/back_image_exporter.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/colour/color_manager.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/catalogue.h"
 #include "engine/foundation/texts/string_printf.h"
 #include "engine/foundation/threads/progress.h"
@@ -225,6 +227,8 @@ std::int32_t CThumbnailHandler::SettleDeletions(std::span<const CFileSpec> files
     const auto isThere = [this](const CFileSpec& file) {
         const CY58_ImageDirectory* directory = GetBankSource();
         const CRawImageFile* image = FindImage(file);
+        // On a memory card, also while a back is connected.
+        if (image && image->GetFileKind() != RawFileKind::kBackImage) return gStreamFactory->FileExists(file);
         const CY58_ImageData* record = image ? GetRecord(*image) : nullptr;
         return record && (!directory ||
                           directory->FindImage(GetStoredId(*record), record->name) != directory->kNotFound);

@@ -205,7 +205,8 @@ public:
             if (files.isEmpty()) break;
             const QString typed = std::exchange(files.first(), Complete(files.first()));
             // A dialog that is not Qt's own has asked about the name as it was typed.
-            if (files.first() == typed || !AsksToReplace() || MayReplace(files.first())) return files;
+            const bool hasAsked = files.first() == typed && QFileInfo::exists(typed);
+            if (hasAsked || !AsksToReplace() || MayReplace(files.first())) return files;
             selectFile(QFileInfo(typed).fileName());
         }
         return {};
@@ -320,7 +321,10 @@ private:
     bool AsksToReplace() const { return m_request.m_flags & OFN_OVERWRITEPROMPT; }
 
     bool MayReplace(const QString& path) {
-        if (!QFileInfo::exists(path)) return true;
+        const auto isPromised = [&] {
+            return m_request.m_isPromised && m_request.m_isPromised(ProgramPath(path.toStdString()));
+        };
+        if (!QFileInfo::exists(path) && !isPromised()) return true;
         const QString question =
             tr("%1 already exists.\nDo you want to replace it?").arg(QFileInfo(path).fileName());
         return QMessageBox::warning(parentWidget(), windowTitle(), question,

@@ -55,6 +55,8 @@ public:
     int m_filterIndex = 1;
     UINT m_flags;
     CWnd* m_parent;
+    // Besides the names of files that exist: whether somebody is about to write one there. May be empty.
+    std::function<bool(const CString& path)> m_isPromised;
 
 protected:
     std::vector<CString> m_paths;

@@ -298,6 +298,16 @@ TEST_F(Shell, ExitAsksAboutOpenTasksAndCanBeRefused) {
         // The job cannot get past this lock.
         tasks.AcquireLock(TaskLock::kRawFile, true);
         ASSERT_NE(Flow().QueueSaveTask(capture, MakeFileSpec(InHome("out.tif")), nullptr), 0U);
+        user.Do([&] { Form().ShowImage(capture); });
+        {
+            bool isPromised = false;
+            const FileDialogAnswers answers([&](const CFileDialog& dialog) {
+                isPromised = dialog.m_isPromised(InHome("out.tif")) && !dialog.m_isPromised(InHome("in.tif"));
+                return std::vector<CString>();
+            });
+            user.Choose("File > Save");
+            EXPECT_TRUE(isPromised) << "another picture would take its place without a question";
+        }
         user.ExpectBox("", IDNO);
         user.Choose("File > Exit");
         ASSERT_FALSE(IsAppQuitting());

@@ -98,8 +98,9 @@ TEST_F(FileDialogTest, TheChosenTypeGivesTheExtension) {
 
 TEST_F(FileDialogTest, SaysWhatIsWrongWithAName) {
     QFile(m_folder.filePath("f1.8.tif")).open(QIODevice::WriteOnly);
-    for (const auto& [name, reason] :
-         {std::pair("f1.8", "f1.8.tif already exists"), {"Print 8\"x10\"", "quotation marks"}}) {
+    for (const auto& [name, reason] : {std::pair("f1.8", "f1.8.tif already exists"),
+                                       {"in the queue", "in the queue.tif already exists"},
+                                       {"Print 8\"x10\"", "quotation marks"}}) {
         QString said;
         QTimer::singleShot(400, [&said] {
             auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
@@ -110,6 +111,7 @@ TEST_F(FileDialogTest, SaysWhatIsWrongWithAName) {
                                [] { qobject_cast<QDialog*>(QApplication::activeModalWidget())->reject(); });
         });
         CFileDialog dialog(false, ".tif", "old", OFN_OVERWRITEPROMPT, kFilter);
+        dialog.m_isPromised = [this](const CString& path) { return path == Path("in the queue.tif"); };
         EXPECT_EQ(Run(dialog, name), static_cast<int>(IDCANCEL));
         EXPECT_THAT(said.toStdString(), testing::HasSubstr(reason));
     }

@@ -142,6 +142,9 @@ bool CThumbnailHandlerPC::AskLayersFile() {
         kFileDialogFlags, name, false, ".psd", "Photoshop Layers Files (*.psd)|*.psd|All Files (*.*)|*.*||",
         GetDialogParent(), kSaveLocation, GetLocalizedString("Save Image As", 44181));
     if (dialog->m_initialFolder.IsEmpty()) dialog->m_initialFolder = m_SaveFolderText;
+    dialog->m_isPromised = [this](const CString& path) {
+        return IsSaveDestination(GetCaptureFlow()->GetTaskManager(), MakeFileSpec(path));
+    };
     if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
     GetSaveOptions().m_SaveFolder = MakeFileSpec(dialog->GetPathName());
     m_SaveFolderText = GetPathFolder(dialog->GetPathName());

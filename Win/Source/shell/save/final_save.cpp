@@ -20,6 +20,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "common/scope_exit.h"
+#include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
@@ -172,6 +173,10 @@ CString CFinalSave::AskForPath() {
         OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_PATHMUSTEXIST | OFN_EXPLORER | OFN_ENABLESIZING,
         ProposeName(), false, m_lastWasJpeg ? ".jpg" : ".tif", filter, m_app.GetMainFrame(), kSaveLocation,
         GetLocalizedString("Save", 104));
+    const CTaskManager& tasks = m_app.GetPreviewWindow()->GetCaptureFlow()->GetTaskManager();
+    dialog->m_isPromised = [&tasks](const CString& path) {
+        return IsSaveDestination(tasks, MakeFileSpec(path));
+    };
     // The current folder is the program's own.
     if (dialog->m_initialFolder.IsEmpty() && GetPathFolder(dialog->m_fileName).IsEmpty())
         dialog->m_initialFolder = GetShellFolderPath("My Pictures");
