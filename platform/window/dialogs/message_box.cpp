@@ -3,6 +3,7 @@
 #include <QFontMetrics>
 #include <future>
 
+#include "common/clock.h"
 #include "platform/base/error.h"
 #include "platform/base/main_thread.h"
 #include "platform/window/application.h"
@@ -16,6 +17,7 @@
 #include "platform/window/native/qt_convert.h"
 #include "platform/window/resources/resource_templates.h"
 #include "platform/window/resources/resources.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -111,6 +113,8 @@ public:
     }
 
     bool PreTranslateMessage(MSG* message) override {
+        const bool isKey = message->message >= WM_KEYFIRST && message->message <= WM_KEYLAST;
+        if (isKey && IsRestOfText()) return true;
         if (message->message == WM_KEYDOWN && message->wParam == 'C' && IsKeyDown(VK_CONTROL)) {
             Clipboard::SetText(m_request.text);
             return true;
@@ -139,6 +143,16 @@ protected:
     }
 
 private:
+    // A box that comes by itself takes the keyboard in the middle of a text, whose letters are no answers. A
+    // pause says that the user has seen it.
+    bool IsRestOfText() {
+        constexpr std::uint64_t pause = 1000;
+        if (!m_isInText) return false;
+        const std::uint64_t now = GetTickCount64();
+        m_isInText = now - std::exchange(m_lastKey, now) < pause;
+        return m_isInText;
+    }
+
     void AddControl(int id, const char* windowClass, const std::string& text, std::uint32_t style) {
         ControlTemplate& control = m_layout.controls.emplace_back();
         control.id = id;
@@ -173,6 +187,8 @@ private:
 
     const MessageBoxRequest& m_request;
     DialogTemplate m_layout;
+    bool m_isInText = GetLastPress() && GetLastPress()->isTyping;
+    std::uint64_t m_lastKey = GetTickCount64();
 };
 
 MessageBoxAnswers::Answer& TestAnswer() {

@@ -11,6 +11,7 @@
 #include <fstream>
 #include <semaphore>
 #include <sstream>
+#include <thread>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
@@ -490,6 +491,26 @@ TEST_F(Shell, AFileThatComesWhileTheUserTypesWaitsForTheEndOfTheText) {
         user.Press(VK_RETURN);
         user.WaitUntil([] { return View().HasImage(); });
         WaitForPicture(user);
+    });
+}
+
+TEST_F(Shell, ATextGivesNoAnswerToABoxThatComesByItself) {
+    Run([&](User& user) {
+        user.Choose("Window > Thumbnails");
+        user.Click(*GetApp()->GetBrowserWindow()->GetDlgItem(1014));
+        user.Type("Ru");
+        const MessageBoxAnswers none(nullptr);
+        int answer = 0;
+        user.Do(
+            [&] { answer = RunMessageBox({.text = "Well?", .caption = "A question", .type = MB_YESNO}); });
+        CWnd& box = user.WaitForWindow("A question");
+        user.Type("ye in May");
+        EXPECT_EQ(answer, 0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+        EXPECT_TRUE(box.IsWindowVisible());
+        user.Type("y");
+        user.WaitUntil([&] { return answer != 0; });
+        EXPECT_EQ(answer, static_cast<int>(IDYES));
     });
 }
 
