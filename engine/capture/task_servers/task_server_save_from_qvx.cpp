@@ -72,6 +72,15 @@ TaskResult ToTaskResult(CLayeredDocumentWriter::Result result) {
     }
 }
 
+// A layered document has the profile of its first layer.
+void TakeOutputColours(CImageCorrection& layer, const CImageCorrection& first) {
+    layer.SetConvert(first.GetConvert());
+    layer.SetEmbedProfile(first.GetEmbedProfile());
+    layer.SetRGBProfile(first.GetRGBProfile());
+    layer.SetCMYKProfile(first.GetCMYKProfile());
+    layer.SetGrayProfile(first.GetGrayProfile());
+}
+
 TaskResult WriteMetadata(CRawImageFile& file, CStream& output) {
     if (!file.IsKnownRawFile()) return TaskResult::kOK;
     CImageFileDirectory directory(&output, true);
@@ -239,8 +248,10 @@ TaskResult CTaskServerSaveFromQvx::SaveFile(const Context& context, std::size_t 
     CRawImageFile file(context.m_files[index]);
     const CImageSetting* setting = context.m_settings[index].get();
     if (!setting) return TaskResult::kFileNotRead;
-    m_pImageData->CopySettingsFrom(*setting);
     const bool wholeImage = context.m_files.size() > 1;
+    CImageSetting used = *setting;
+    if (wholeImage) TakeOutputColours(*used.GetCorrection(), *context.m_settings.front()->GetCorrection());
+    m_pImageData->CopySettingsFrom(used);
 
     std::unique_ptr<CStream> developed;
     if (file.IsUnprocessedCapture()) {

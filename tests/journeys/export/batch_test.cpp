@@ -353,10 +353,24 @@ TEST_F(BatchJourney, PreviewsLayersAndJpegsSpareTheFilesThatTheUserKeeps) {
         EXPECT_EQ(ReadFile(HostInHome("out/a_prv.tif")), "older");
         EXPECT_THAT(Ask("identify", HostInHome("out/b_prv.tif")), HasSubstr("TIFF"));
 
+        // The document has one profile for all layers.
+        user.Do([] {
+            CFileSpec other;
+            other.SetName("sRGB Profile.icc");
+            CRawImageFile file(InFolder("c.qvx"));
+            ASSERT_EQ(file.LoadInfo(), RawFileStatus::kOK);
+            file.GetSetting(file.GetCurrentIndex())->GetCorrection()->SetRGBProfile(other);
+            ASSERT_EQ(file.SaveChanges(), RawFileStatus::kOK);
+            Folder().RefreshFile(InFolder("c.qvx"), false, true);
+        });
+        WaitForTasks(user);
         user.ExpectFileDialog({InHome("out/both.psd")});
         user.Click(user.Control(StartSaving(user, {"a.qvx", "c.qvx"}, "Layers"), kSave));
         WaitForTasks(user);
-        EXPECT_THAT(Ask("identify", HostInHome("out/both.psd")), HasSubstr("both.psd[2]"));
+        const auto red = [this](const char* layer) {
+            return std::stod(Ask("identify -format '%[fx:mean.r]'", HostInHome("out/both.psd") + layer));
+        };
+        EXPECT_NEAR(red("[1]"), red("[2]"), 0.001);
 
         // The dialog offers the former type first. All get the crop of the shown image, but lie as they did.
         user.Drag(View(), ToView({0.1, 0.2}), ToView({0.4, 0.9}));
