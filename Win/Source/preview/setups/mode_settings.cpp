@@ -116,7 +116,11 @@ void CModeSettings::OnSetupRestored(const CPreviewWindow& form, std::int32_t id)
 }
 
 void CModeSettings::GiveBackOwn(bool camera) const {
-    if (m_replacedOwn) Preferences().SetAside(camera, std::make_unique<CImageSetting>(*m_replacedOwn));
+    if (!m_replacedOwn) return;
+    CPreferences& preferences = Preferences();
+    preferences.SetCurrentSetup(m_replacedOwn->GetName(),
+                                m_replacedOwn->GetFlags() & CPreferences::kIsUserSetup);
+    preferences.SetAside(camera, std::make_unique<CImageSetting>(*m_replacedOwn));
 }
 
 void CModeSettings::AdoptStored() {
