@@ -332,6 +332,10 @@ public:
                                      const CImageSetting* own);
     // It is not to be kept: the file will be deleted, or has got other settings.
     void DropChangedSettings();
+    // See ShownPicture.
+    void MarkAsLastOfRun();
+    void NoteChosenSetup();
+    void BeginNextFilm();
     const CImageSetting* GetCurrentImageSetting(std::int16_t index) const override;
 
     // --- Background tasks (capture_flow_tasks.cpp). Those that start one return its id, or 0. ---

@@ -198,3 +198,15 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeUnstoredSetting(CRawImageFile& 
 void CCaptureFlow::DropChangedSettings() {
     m_pShown->DropChanges();
 }
+
+void CCaptureFlow::MarkAsLastOfRun() {
+    m_pShown->MarkAsLastOfRun();
+}
+
+void CCaptureFlow::NoteChosenSetup() {
+    m_pShown->NoteChosenSetup();
+}
+
+void CCaptureFlow::BeginNextFilm() {
+    m_pShown->BeginNextFilm();
+}

@@ -1,5 +1,8 @@
 #include "engine/capture/flow/shown_picture.h"
 
+#include <algorithm>
+#include <array>
+#include <cmath>
 #include <functional>
 #include <utility>
 
@@ -31,6 +34,20 @@ std::string NameChangedSetting(CRawImageFile& file, const CImageSetting& stored,
     const std::string setup = inUse.GetNameOfCopy();
     const bool isSetupAgain = stored.GetName() == setup + '+' && file.MakeUniqueSettingName(setup) == setup;
     return isSetupAgain ? setup : stored.GetName();
+}
+
+bool ShowTheSamePart(const CImageSetting& one, const CImageSetting& other) {
+    const auto getPart = [](const CImageDescription& description) {
+        return std::array<float, 6>{description.GetCropLeft(),
+                                    description.GetCropTop(),
+                                    description.GetCropRight(),
+                                    description.GetCropBottom(),
+                                    static_cast<float>(description.GetRotation()),
+                                    static_cast<float>(description.GetMirror())};
+    };
+    constexpr float rounding = 0.01f;
+    return std::ranges::equal(getPart(*one.GetDescription()), getPart(*other.GetDescription()),
+                              [](float a, float b) { return std::abs(a - b) < rounding; });
 }
 
 // Null when it cannot be read.
@@ -73,6 +90,8 @@ void CCaptureFlow::ShownPicture::Enter(const CFileSpec& file, std::int16_t setti
     m_captureDate = IsStored() ? ReadCaptureDate(file) : CDateTime();
     m_settingIndex = m_ownSetting = settingIndex;
     m_settings = std::move(settings);
+    m_isLastOfRun = false;
+    m_setupForNext.reset();
     m_storedSetting = stored                     ? std::make_unique<CImageSetting>(*stored)
                       : IsStored() && m_settings ? ReadSetting(file, settingIndex)
                                                  : nullptr;
@@ -111,6 +130,16 @@ std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::MakeUnstoredSetting(C
 
 void CCaptureFlow::ShownPicture::DropChanges() {
     if (m_settings) m_settings = m_flow.CopySettingsInUse();
+}
+
+void CCaptureFlow::ShownPicture::NoteChosenSetup() {
+    if (m_isLastOfRun) m_setupForNext = m_flow.CopySettingsInUse();
+}
+
+void CCaptureFlow::ShownPicture::BeginNextFilm() {
+    if (!m_setupForNext || !m_settings) return;
+    const std::unique_ptr<CImageSetting> inUse = m_flow.CopySettingsInUse();
+    if (LookTheSame(*m_setupForNext, *inUse) && ShowTheSamePart(*m_settings, *inUse)) DropChanges();
 }
 
 bool CCaptureFlow::ShownPicture::WriteSettingsInUse() {

@@ -46,6 +46,12 @@ public:
     // What was changed so far is not to be stored.
     void DropChanges();
 
+    // The last one of a run over a film is shown unasked. A setup chosen while it is there, and nothing else,
+    // is meant for the next film.
+    void MarkAsLastOfRun() { m_isLastOfRun = true; }
+    void NoteChosenSetup();
+    void BeginNextFilm();
+
 private:
     // The settings in use; null while they are those of the file.
     std::unique_ptr<CImageSetting> CopyChanges() const;
@@ -63,4 +69,6 @@ private:
     // As it was in the file's list. Another user may have changed it since, and keeps it then.
     std::unique_ptr<CImageSetting> m_storedSetting;
     std::unique_ptr<CImageSetting> m_settings;
+    bool m_isLastOfRun = false;
+    std::unique_ptr<CImageSetting> m_setupForNext;
 };

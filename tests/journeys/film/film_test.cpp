@@ -13,6 +13,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/keyed_settings.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -463,6 +464,28 @@ TEST_F(FilmJourney, FramesAreScannedIntoRawFilesAndTheLastOneIsShown) {
         EXPECT_FALSE(readSettings() == settings);
         Press(user, kCaptureButton);
         EXPECT_TRUE(readSettings() == settings);
+    });
+}
+
+TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
+    Run([&](User& user) {
+        std::filesystem::create_directory(HostInHome("roll"));
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        for (const bool crops : {false, true}) {
+            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+            WaitForPicture(user);
+            const CFileSpec last = Flow().GetCurrentImageSpec();
+            if (crops) user.Drag(View(), ToView({0.2, 0.2}), ToView({0.7, 0.8}));
+            user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+            Press(user, kCaptureButton);
+            EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmColorNegative);
+            // With a crop it was worked with.
+            EXPECT_EQ(CRawImageFile(last).GetCurrentSetting()->GetCorrection()->GetFilmType(),
+                      crops ? kFilmColorNegative : kFilmPositive);
+            user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
+            Press(user, kCaptureButton);
+        }
     });
 }
 

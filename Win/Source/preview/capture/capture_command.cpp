@@ -58,6 +58,7 @@ void CPreviewWindow::OnCapture() {
     // A running capture keeps the message loop alive, and with it this command.
     if (IsAppQuitting() || IsDeviceAtWork()) return;
     if (IsAltKeyDown() && IsControlKeyDown()) return OpenTiffAsSource();
+    if (m_pCaptureFlow && !IsCameraMode()) m_pCaptureFlow->BeginNextFilm();
     if (!m_pCaptureFlow || ConfirmLeavingImage()) CaptureImage();
 }
 

@@ -74,6 +74,7 @@ bool CPreviewWindow::ScanToQvxFiles(const std::function<void()>& storeChoices) {
 }
 
 void CPreviewWindow::PrepareRawFileScan() {
+    m_pCaptureFlow->BeginNextFilm();
     m_pCaptureFlow->LeaveCurrentImage();
     m_pPreview->ClearHistory();
     if (HasForeignSettings()) {
@@ -136,6 +137,7 @@ void CPreviewWindow::ShowLastScannedFile() {
     m_pPreview->SetShowCropTracker(false);
     m_pCaptureFlow->ClearCurrentImage();
     ShowImage(file);
+    m_pCaptureFlow->MarkAsLastOfRun();
     m_pCaptureFlow->ForgetLastScannedFile();
     m_pPreview->SetShowCropTracker(true);
 }

@@ -102,6 +102,7 @@ void CModeSettings::OnSetupChosen(const CPreviewWindow& form, std::int32_t id, s
     const bool camera = form.IsCameraMode();
     if (!IsStoredInUse() || form.UseCameraSetups() != camera) return;
     if (IsExtendedSetupId(id)) return GiveBackOwn(camera);
+    form.GetCaptureFlow()->NoteChosenSetup();
     if (std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera)) {
         m_replacedOwn = std::move(own);
         m_setupBefore = formerId;
