@@ -135,6 +135,7 @@ bool CNewModifySelectedDialog::OnInitDialog() {
     CDisclosureWindow::OnInitDialog();
     m_settingSource.AddString(GetLocalizedString("Current", 44154));
     FillSetupComboBox(&m_settingSource, m_context.setups, false);
+    ReadListedSettings();
     FillNeutralizationList();
     ShowOptions();
     ShowSettingAndPreset();
@@ -435,6 +436,17 @@ void CNewModifySelectedDialog::OnCancel() {
     EndDialog(IDCANCEL);
 }
 
+void CNewModifySelectedDialog::ReadListedSettings() {
+    for (int item = 1; item < m_settingSource.GetCount(); ++item) {
+        if (!m_settingSource.IsSelectableItem(item)) continue;
+        auto correction = std::make_unique<CImageCorrection>();
+        auto description = std::make_unique<CImageDescription>();
+        if (m_context.setups->LoadSettingById(m_settingSource.GetItemValue(item), *correction, *description))
+            m_listedSettings[item] =
+                std::make_unique<CImageSetting>(std::move(correction), std::move(description));
+    }
+}
+
 void CNewModifySelectedDialog::StoreSetting() {
     if (!m_options.m_bApplySetting) return;
     m_options.m_SettingMode = static_cast<JobSettingMode>(m_settingMode.GetCurSel());
@@ -442,12 +454,9 @@ void CNewModifySelectedDialog::StoreSetting() {
     m_options.m_bKeepCrop = IsSetupChosen();
     if (!IsSetupChosen()) return StoreCropOfShownImage();
 
-    auto correction = std::make_unique<CImageCorrection>();
-    auto description = std::make_unique<CImageDescription>();
-    const std::int32_t id = m_settingSource.GetItemValue(m_settingSource.GetCurSel());
-    if (!m_context.setups->LoadSettingById(id, *correction, *description)) return;
-    m_options.m_pSettingSource =
-        std::make_unique<CImageSetting>(std::move(correction), std::move(description));
+    const auto chosen = m_listedSettings.find(m_settingSource.GetCurSel());
+    if (chosen == m_listedSettings.end()) return;
+    m_options.m_pSettingSource = std::make_unique<CImageSetting>(*chosen->second);
     m_options.m_pSettingSource->SetName(GetSelectedText(this, "setf").String());
     m_options.m_Crop = {};
 }

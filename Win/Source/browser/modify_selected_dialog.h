@@ -1,10 +1,13 @@
 #pragma once
 
 #include <array>
+#include <map>
+#include <memory>
 
 #include "Win/Source/framework/combo_boxes/theme_combo_box.h"
 #include "Win/Source/framework/controls/id_type_map.h"
 #include "Win/Source/framework/disclosure/disclosure_window.h"
+#include "engine/imagemodel/image_setting.h"
 #include "platform/window/controls/list_box.h"
 #include "platform/window/dialogs/dialog.h"
 #include "platform/window/kits/button_st.h"
@@ -71,6 +74,7 @@ private:
     void OnRemoveKeywords();
     void OnToolTipDisplay(NMHDR* notification);
 
+    void ReadListedSettings();
     void StoreSetting();
     void StoreCropOfShownImage();
     void StoreTexts();
@@ -88,6 +92,8 @@ private:
     CThemeComboBox m_scope;
     CThemeComboBox m_settingMode;
     CThemeComboBox m_settingSource;
+    // By their place in that list, as they were when it was filled: a shot brings its own ones.
+    std::map<int, std::unique_ptr<CImageSetting>> m_listedSettings;
     CThemeComboBox m_neutralization;
     CThemeComboBox m_processing;
     CListBox m_keywords;

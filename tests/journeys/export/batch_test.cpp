@@ -146,20 +146,36 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
 TEST_F(BatchJourney, TheSettingsOfThePictureThatWasShownAreGivenThoughAnotherOneComes) {
     Run([&](User& user) {
         MakeScans(user);
-        GetImageCorrection()->SetBrightness(17);
-        SelectOnly(Folder(), {"b.qvx"});
-        Folder().GetJobOptions().m_GroupOpen.fill(true);
-        PressInBrowser(user, "Modify...");
-        CWnd& dialog = user.WaitForWindow("Modify");
-        user.Click(user.Control(dialog, 1815));
-        user.Enter(user.Control(dialog, 1818), "Bright");
-        user.Do([] { Form().ShowImage(InFolder("c.qvx")); });
-        user.Click(user.Control(dialog, IDOK));
-        WaitForTasks(user);
-        CRawImageFile file(InFolder("b.qvx"));
-        const CImageSetting& given = *file.GetCurrentSetting();
-        EXPECT_EQ(given.GetName(), "Bright");
-        EXPECT_EQ(given.GetCorrection()->GetBrightness(), 17);
+        const CFileSpec shown = Flow().GetCurrentImageSpec();
+        // The one in use, and one of its list.
+        for (const auto& [entry, brightness] : {std::pair("Current", 17), {"Dark", -25}}) {
+            user.Do([&] {
+                CRawImageFile file(shown);
+                ASSERT_EQ(file.LoadInfo(), RawFileStatus::kOK);
+                auto dark = std::make_unique<CImageSetting>(*file.GetCurrentSetting());
+                dark->SetName("Dark");
+                dark->GetCorrection()->SetBrightness(-25);
+                if (file.GetSettingCount() == 1) file.InsertSetting(std::move(dark));
+                ASSERT_EQ(file.SaveChanges(), RawFileStatus::kOK);
+                Form().ShowImage(shown);
+            });
+            WaitForPicture(user);
+            GetImageCorrection()->SetBrightness(17);
+            SelectOnly(Folder(), {"b.qvx"});
+            Folder().GetJobOptions().m_GroupOpen.fill(true);
+            PressInBrowser(user, "Modify...");
+            CWnd& dialog = user.WaitForWindow("Modify");
+            user.Click(user.Control(dialog, 1815));
+            user.Select(user.Control(dialog, 2070), entry);
+            user.Enter(user.Control(dialog, 1818), "Given");
+            user.Do([] { Form().ShowImage(InFolder("c.qvx")); });
+            user.Click(user.Control(dialog, IDOK));
+            WaitForTasks(user);
+            CRawImageFile file(InFolder("b.qvx"));
+            const CImageSetting& given = *file.GetCurrentSetting();
+            EXPECT_THAT(given.GetName(), testing::StartsWith("Given"));
+            EXPECT_EQ(given.GetCorrection()->GetBrightness(), brightness);
+        }
     });
 }
 
