@@ -55,9 +55,12 @@ void CPreferencesPC::StoreWindowState(const CWnd& window, std::int32_t index, bo
     if (collapsed) place.bottom = place.top + kCollapsedHeight;
     if (window.IsZoomed()) place.right = place.bottom = kMaximized;
     state.Set(place.left, place.top, place.right, place.bottom);
-    // Window managers minimize a window along with its owner.
+    // Window managers minimize a window along with its owner, and some all small ones of a program that isn't
+    // in front.
     const CWnd* const owner = window.GetParent();
-    state.m_open = window.IsWindowVisible() && (!window.IsIconic() || (owner && owner->IsIconic()));
+    const bool byUser =
+        window.IsIconic() && window.GetStyle() & WS_MINIMIZEBOX && !(owner && owner->IsIconic());
+    state.m_open = window.IsWindowVisible() && !byUser;
 }
 
 bool CPreferencesPC::ClearWindowState(std::int32_t index) {

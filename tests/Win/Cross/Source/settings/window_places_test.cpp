@@ -69,7 +69,7 @@ TEST_F(WindowPlacesTest, AWindowIsOpenThoughItsOwnerIsMinimized) {
     CWnd owner;
     CWnd owned;
     owner.CreateEx(0, nullptr, "owner", WS_POPUP, kPlace, nullptr);
-    owned.CreateEx(0, nullptr, "owned", WS_POPUP, kPlace, &owner);
+    owned.CreateEx(0, nullptr, "owned", WS_POPUP | WS_MINIMIZEBOX, kPlace, &owner);
     const auto isStoredAsOpen = [&] {
         m_preferences->StoreWindowState(owned, kIndex, false);
         return m_preferences->GetWindowState(kIndex).m_open;
@@ -80,6 +80,14 @@ TEST_F(WindowPlacesTest, AWindowIsOpenThoughItsOwnerIsMinimized) {
     EXPECT_FALSE(isStoredAsOpen());
     owner.ShowWindow(SW_MINIMIZE);
     EXPECT_TRUE(isStoredAsOpen());
+
+    // KDE hides small windows so while another program is in front. The user can't.
+    CWnd small;
+    small.CreateEx(0, nullptr, "small", WS_POPUP, kPlace, nullptr);
+    small.ShowWindow(SW_SHOW);
+    small.ShowWindow(SW_MINIMIZE);
+    m_preferences->StoreWindowState(small, kIndex, false);
+    EXPECT_TRUE(m_preferences->GetWindowState(kIndex).m_open);
 }
 
 TEST_F(WindowPlacesTest, PlacesThatAreLostLeadToTheMiddle) {
