@@ -170,7 +170,14 @@ bool WriteWords(CImageFileDirectory& directory, std::uint16_t tag, const std::ve
 constexpr std::uint32_t kResourceSignature = 0x3842494D;  // 8BIM
 constexpr std::uint16_t kIPTCResource = 1028;
 
-void CopyOtherResources(const Bytes& resources, CStream& target) {
+struct Resource {
+    std::uint16_t number;
+    std::int64_t start;
+    std::int64_t end;
+};
+
+std::vector<Resource> FindResources(const Bytes& resources) {
+    std::vector<Resource> found;
     CStreamMemory source(resources);
     for (std::int64_t start = 0; source.ReadUInt32() == kResourceSignature; start = source.Tell()) {
         const std::uint16_t number = source.ReadUInt16();
@@ -178,12 +185,19 @@ void CopyOtherResources(const Bytes& resources, CStream& target) {
         source.Seek(source.Tell() + (nameLength | 1));
         const std::int64_t dataStart = source.Tell() + 4;
         const std::int64_t size = source.ReadUInt32();
-        if (dataStart + size > source.GetSize()) return;
-        if (number != kIPTCResource) {
-            target.Write(&resources[start], static_cast<std::int32_t>(dataStart + size - start));
-            if (size % 2) target.WriteUInt8(0);
-        }
+        if (dataStart + size > source.GetSize()) break;
+        found.push_back({number, start, dataStart + size});
         source.Seek(dataStart + size + size % 2);
+    }
+    return found;
+}
+
+void CopyOtherResources(const Bytes& resources, CStream& target) {
+    for (const Resource& resource : FindResources(resources)) {
+        if (resource.number == kIPTCResource) continue;
+        const auto size = static_cast<std::int32_t>(resource.end - resource.start);
+        target.Write(&resources[resource.start], size);
+        if (size % 2) target.WriteUInt8(0);
     }
 }
 
@@ -205,6 +219,14 @@ bool WriteResources(CImageFileDirectory& directory, const Bytes& bytes) {
 }
 
 }  // namespace
+
+bool HasPaths(const CImageFileDirectory& directory) {
+    constexpr std::uint16_t first = 2000, last = 2998;
+    const Bytes resources = ReadTagBytes(directory, kTagPhotoshopResources).value_or(Bytes());
+    return std::ranges::any_of(FindResources(resources), [](const Resource& resource) {
+        return resource.number >= first && resource.number <= last;
+    });
+}
 
 std::vector<std::uint8_t> CIPTCHandler::MakeRecord() {
     if (GetTag(CTagIPTC::kRecordVersion).GetText().empty()) {

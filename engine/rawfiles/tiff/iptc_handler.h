@@ -67,3 +67,6 @@ private:
 
     std::vector<CTagIPTC> m_Tags;
 };
+
+// Whether an image editor has stored paths among its resources, which stand beside the texts.
+bool HasPaths(const CImageFileDirectory& directory);

@@ -44,6 +44,7 @@ enum TiffTag : std::uint16_t {
     kTagDateTime = 306,
     kTagArtist = 315,
     kTagSubIFDs = 330,
+    kTagExtraSamples = 338,
     kTagXMP = 700,
     kTagCopyright = 33432,
     kTagIPTC = 33723,
@@ -53,6 +54,7 @@ enum TiffTag : std::uint16_t {
     kTagProfile = 34675,
     kTagGPSDirectory = 34853,
     kTagMakerNote = 37500,
+    kTagEditorLayers = 37724,
     kTagInteroperability = 40965,
     // The first and the last of the private tags of raw capture files.
     kTagFirstPrivate = 46272,

@@ -265,18 +265,21 @@ TEST_F(OpenedFiles, CanBeSavedBeforeAShotReleasedAtTheCameraTakesTheirPlace) {
     });
 }
 
-TEST_F(OpenedFiles, KeepTheirOtherPagesUnlessTheUserAgrees) {
+TEST_F(OpenedFiles, KeepTheirOtherPagesAndMasksUnlessTheUserAgrees) {
     Make("page.tif", "");
     const std::string page = HostInHome("page.tif");
-    ASSERT_EQ(std::system(("tiffcp " + page + " " + page + " " + HostInHome("book.tif")).c_str()), 0);
-    const auto before = std::filesystem::file_size(HostInHome("book.tif"));
+    Run("tiffcp " + page + " " + page + " " + HostInHome("book.tif"));
+    Run("convert " + page + " -alpha set -channel A -evaluate set 60% " + HostInHome("mask.tif"));
+    const std::string sums = Ask("md5sum " + HostInHome("*.tif"));
     Run([&](User& user) {
-        Open(user, "book.tif");
-        user.ExpectFileDialog({InHome("book.tif")});
-        user.ExpectBox("has other pages", IDNO);
-        Press(user, kSaveButton);
+        for (const char* name : {"book.tif", "mask.tif"}) {
+            Open(user, name);
+            user.ExpectFileDialog({InHome(name)});
+            user.ExpectBox("other pages, layers, masks", IDNO);
+            Press(user, kSaveButton);
+        }
     });
-    EXPECT_EQ(std::filesystem::file_size(HostInHome("book.tif")), before);
+    EXPECT_EQ(Ask("md5sum " + HostInHome("*.tif")), sums);
 }
 
 TEST_F(OpenedFiles, CanBeSavedBeforeTheFirstDeviceTakesTheirPlace) {

@@ -110,23 +110,29 @@ bool CopyTextsOfOpenedTiff(CImageData& image, CStream& output) {
     return to.WriteFromRoot();
 }
 
-// Of an opened file only the first page is shown, and saved. Previews don't count.
-bool MayReplacePages(CImageData& image, const CString& path) {
+// What an image editor keeps beside the picture.
+bool HasWorkOfEditor(const CImageFileDirectory& page) {
+    return page.FindTag(kTagEditorLayers) || page.FindTag(kTagExtraSamples) || HasPaths(page);
+}
+
+// Of an opened file only the first page's picture is shown, and saved. Previews don't count.
+bool MayReplaceContents(CImageData& image, const CString& path) {
     constexpr std::uint16_t kindOfPage = 254;
     auto* const source = dynamic_cast<CScannerTIFF*>(image.GetActiveSource());
     if (!source || !MakeFileSpec(path).IsEqual(source->GetFileSpec()) ||
         source->OpenImage() != CScannerTIFF::OpenResult::kOK)
         return true;
     const ScopeExit release([&] { source->ReleaseImage(); });
-    bool hasOthers = false;
+    bool losesWork = HasWorkOfEditor(*source->GetDirectory());
     for (const CImageFileDirectory* page = source->GetDirectory()->GetNext(); page; page = page->GetNext()) {
         const CTag* kind = page->FindTag(kindOfPage);
-        hasOthers |= !kind || (kind->m_nValue & 1) == 0;
+        losesWork |= !kind || (kind->m_nValue & 1) == 0;
     }
-    return !hasOthers || ShowMessageBox(
-                             "The file has other pages, which are lost when it is replaced by this one. "
-                             "Do you want to replace it all the same?",
-                             MB_YESNO | MB_DEFBUTTON2 | MB_ICONWARNING) == IDYES;
+    return !losesWork ||
+           ShowMessageBox(
+               "The file has other pages, layers, masks or paths, which are lost when it is replaced "
+               "by this picture. Do you want to replace it all the same?",
+               MB_YESNO | MB_DEFBUTTON2 | MB_ICONWARNING) == IDYES;
 }
 
 }  // namespace
@@ -142,7 +148,7 @@ SaveResult CFinalSave::Run(CString& path) {
     const bool mayAsk = !m_isBatch && (!colors || ConfirmOutputProfiles({GetImageCorrection()},
                                                                         *m_app.GetPreferences(), *colors));
     if (mayAsk) path = AskForPath();
-    if (path.IsEmpty() || (form->IsOpenedTiffShown() && !MayReplacePages(image, path)))
+    if (path.IsEmpty() || (form->IsOpenedTiffShown() && !MayReplaceContents(image, path)))
         return SaveResult::kCancelled;
 
     const ScopeExit resetDust([&] { image.GetCorrection()->SetApplyDust(dustAfterwards); });

@@ -108,6 +108,11 @@ TEST(IPTCHandlerTest, KeepsTheOtherResourcesOfAnImageEditor) {
                          before.data());
     ASSERT_EQ(CIPTCHandler().Write(directory), 0);
     EXPECT_EQ(GetTagBytes(directory, kTagPhotoshopResources), join({path, angle, newTexts}));
+
+    EXPECT_TRUE(HasPaths(directory));
+    directory.AddTagData(kTagPhotoshopResources, kTiffByte, static_cast<std::uint32_t>(angle.size()),
+                         angle.data());
+    EXPECT_FALSE(HasPaths(directory));
 }
 
 TEST(IPTCHandlerTest, TellsOtherProgramsThatTextsAreUtf8) {
