@@ -82,6 +82,7 @@ target_compile_options(hardware_target PRIVATE -fpermissive)
 target_link_libraries(journeys_service_tests PRIVATE Qt6::Widgets)
 # Nor are the dialogs for printing.
 target_link_libraries(journeys_menus_tests PRIVATE Qt6::Widgets)
+target_link_libraries(journeys_viewer_tests PRIVATE Qt6::Widgets)
 # The session speaks to the program through Qt.
 target_link_libraries(journeys_start_tests PRIVATE Qt6::Gui)
 

@@ -1,4 +1,8 @@
 // What the viewer shows and prints, and how mouse and keys select in it.
+#include <QApplication>
+#include <QDialog>
+#include <QLineEdit>
+#include <QTimer>
 #include <chrono>
 #include <ctime>
 
@@ -233,6 +237,28 @@ TEST_F(ViewerJourney, TheNextRunBeginsAtTheSameRow) {
             Icons().GetIconFileSpec(Icons().HitTest(Icons().GetScrollPosition() + CSize(12, 12))).GetName(),
             "p0028.qvx");
     });
+}
+
+TEST_F(ViewerJourney, WhatWasSelectedIsPrintedThoughTheSelectionChangesMeanwhile) {
+    Run([&](User& user) {
+        Open(user, {"a", "b", "c"});
+        ClickIcon(user, 1);
+        user.Do([&] {
+            QTimer::singleShot(500, [this] {
+                QWidget* const dialog = QApplication::activeModalWidget();
+                ASSERT_TRUE(dialog);
+                Icons().SelectAll();
+                dialog->findChild<QLineEdit*>("filename")
+                    ->setText(QString::fromStdString(HostInHome("sheet.pdf")));
+                qobject_cast<QDialog*>(dialog)->accept();
+            });
+        });
+        user.Press('P', User::kControl);
+        user.WaitUntil([&] { return std::filesystem::exists(HostInHome("sheet.pdf")); });
+        user.WaitUntilIdle();
+    });
+    const std::string text = ReadOutput("pdftotext " + HostInHome("sheet.pdf") + " - 2>&1");
+    EXPECT_THAT(text, AllOf(HasSubstr("\nb\n"), Not(HasSubstr("\na\n"))));
 }
 
 TEST_F(ViewerJourney, ContactSheetsHoldEveryCellWhole) {

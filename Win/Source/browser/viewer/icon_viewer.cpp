@@ -219,15 +219,22 @@ void CIconViewer::DrawIcon(CDC& dc, CRawImageFile& image, std::int32_t index) {
 
 // --- Printing ---
 
-void CIconViewer::Print() {
+// A shot takes the selection while the printer is being chosen.
+void CIconViewer::Print(PrintScope scope) {
+    std::vector<CFileSpec> files;
+    for (std::int32_t index = 0; index < GetIconCount(); ++index) {
+        if (scope == PrintScope::kAll || IsIconSelected(index)) files.push_back(GetIconFileSpec(index));
+    }
+    const CThumbnailHandler::FollowedFiles printed(*m_pThumbnailHandler, std::move(files));
+    m_pPrintedFiles = &printed.files;
     OnFilePrint();
-    m_PrintScope = PrintScope::kSelected;
+    m_pPrintedFiles = nullptr;
 }
 
 void CIconViewer::OnBeginPrinting(CDC* dc, CPrintInfo* print) {
     std::vector<CRawImageFile*> images;
-    for (std::int32_t index = 0; index < GetIconCount(); ++index) {
-        if (m_PrintScope == PrintScope::kAll || IsIconSelected(index)) images.push_back(GetImage(index));
+    for (const CFileSpec& file : *m_pPrintedFiles) {
+        if (CRawImageFile* image = m_pThumbnailHandler->FindImage(file)) images.push_back(image);
     }
     m_pContactSheet = std::make_unique<CContactSheet>(
         *dc, std::move(images), IconCell{.size = m_IconSize, .isFromBank = IsImageBankShown()});

@@ -194,9 +194,8 @@ public:
 
     DROPEFFECT BeginDrag(std::int32_t index);
     bool OnDrop(const COleDataObject& data);
-    void SetPrintScope(PrintScope scope) { m_PrintScope = scope; }
-    // Asks for the printer and prints contact sheets; afterwards the scope is the selection again.
-    void Print();
+    // Asks for the printer and prints contact sheets.
+    void Print(PrintScope scope);
 
     void OnDraw(CDC* dc) override;
 
@@ -307,12 +306,12 @@ private:
     bool m_bMissedChanges = false;
     bool m_bContextCommand = false;
     bool m_bSelectionInDoubt = false;
-    PrintScope m_PrintScope = PrintScope::kSelected;
 
     CIconViewerOleDropTarget m_DropTarget;
     const std::unique_ptr<CIconPainter> m_pPainter;
     const std::unique_ptr<CIconFetcherToolHandler> m_pFetcherTool;
     std::unique_ptr<CScratchpadDirectoryWatch> m_pDirectoryWatch;
-    // During a print job.
+    // During a print job and the questions before it.
+    const std::vector<CFileSpec>* m_pPrintedFiles = nullptr;
     std::unique_ptr<CContactSheet> m_pContactSheet;
 };

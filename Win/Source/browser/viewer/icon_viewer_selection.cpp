@@ -203,8 +203,6 @@ void CIconViewer::RunContextCommand(std::int32_t command, const CFileSpec& file)
     if (!IsIconSelected(index)) SelectOnly(index);
     UpdateWindowButtons();
 
-    if (command == Viewer::kPrintAll) m_PrintScope = PrintScope::kAll;
-    if (command == Viewer::kPrintSelected) m_PrintScope = PrintScope::kSelected;
     const ScopedValue running(m_bContextCommand, true);
     GetParent()->SendMessage(WM_RBUTTONDOWN, reinterpret_cast<WPARAM>(this), command);
     m_OpenedFile = file;

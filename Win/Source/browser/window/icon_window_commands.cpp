@@ -206,8 +206,7 @@ void CIconWindow::RunLongCommand(UINT id) {
         case kPrint:
         case kPrintAll:
         case kPrintSelected:
-            m_viewer->SetPrintScope(id == kPrintAll ? PrintScope::kAll : PrintScope::kSelected);
-            return m_viewer->Print();
+            return m_viewer->Print(id == kPrintAll ? PrintScope::kAll : PrintScope::kSelected);
         case kUnprocess:
             GetThumbnailHandler()->UnprocessSelected();
             return;
