@@ -218,6 +218,8 @@ void CCaptureFlow::FitCropToNextCapture() {
 
 CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpec& target) try {
     const CapturePointer capture = CreateActiveCapture(0, target, GetCaptureKind(), false);
+    // Some network places make new files, but don't open them again to write the picture.
+    if (!gStreamFactory->OpenFileStream(target)->IsOK()) return CaptureResult::kNotWritten;
     m_captures.BeginShot(capture);
     CRawImageFile& file = capture->GetRawFile();
     AddCaptureSetting(file, m_imageData.GetNameOfCopy(), true);

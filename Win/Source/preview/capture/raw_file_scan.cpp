@@ -1,5 +1,7 @@
 // A film scanner's frames, scanned straight into raw capture files.
 
+#include <stdexcept>
+
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
@@ -16,6 +18,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "common/scope_exit.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
@@ -31,6 +34,15 @@ CFileSpec ChooseDestination(const CScannerSCSI& scanner) {
     CPreferences& preferences = *GetApp()->GetPreferences();
     preferences.SetJobFolder(gScanQvxDestination);
     return MakeNextJobFolder(gScanQvxDestination, preferences.GetJobName());
+}
+
+// Throws before a whole magazine is fetched for nothing. Some network places make new files, but don't open
+// them again to write the picture.
+void RequirePlaceForRawFiles(const CFileSpec& newFile) {
+    gStreamFactory->MakeNewFile(newFile)->Commit();
+    const ScopeExit remove([&newFile] { gStreamFactory->RemoveFile(newFile); });
+    if (!gStreamFactory->OpenFileStream(newFile)->IsOK())
+        throw std::runtime_error("This folder can't take raw files. Please choose another one.");
 }
 
 void ReportFailedScan(const CString& file, const CString& reason) {
@@ -102,8 +114,7 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
         m_pPreview->ClearPictures(true);
     }
     if (!m_pThumbnailHandler->GetCurrentFolder().IsEqual(folder)) m_pThumbnailHandler->ShowFolder(folder);
-    // A place that takes no files is told of before a whole magazine was fetched for nothing.
-    gStreamFactory->MakeNewFile(m_pThumbnailHandler->GetNewImageFileSpec());
+    RequirePlaceForRawFiles(m_pThumbnailHandler->GetNewImageFileSpec());
     // A run that ends with the program goes on with the same choices, and in the same folder.
     GetApp()->GetPreferences()->SetIconFolder(folder);
     GetApp()->GetPreferences()->SavePreferences();

@@ -1,4 +1,6 @@
 #include "Win/Cross/Source/camera/camera_pc.h"
+#include "Win/Cross/Source/files/stream_pc.h"
+#include "common/scoped_value.h"
 #include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
@@ -103,6 +105,22 @@ TEST_F(CameraRoadTest, ARefusedOrFailedShotLeavesNoFile) {
     // Now it is missing before the shot.
     EXPECT_EQ(flow->Capture(false), CaptureResult::kNotWritten);
     EXPECT_THAT(messages, Contains(HasSubstr("folder")).Times(2));
+}
+
+// As the desktop's folders on other machines do.
+TEST_F(CameraRoadTest, NothingIsShotForAPlaceThatOpensNoFileAgain) {
+    struct NetworkPlace : CStreamFactoryPC {
+        std::unique_ptr<CStream> OpenFileStream(const CFileSpec& spec) override {
+            if (!FileExists(spec) || spec.IsReadOnly()) return CStreamFactoryPC::OpenFileStream(spec);
+            return std::make_unique<CStreamPC>(std::unique_ptr<CFile>());
+        }
+    } place;
+    const ScopedValue<CStreamFactory*> inUse(gStreamFactory, &place);
+    int shots = 0;
+    camera->onShot = [&shots] { ++shots; };
+    EXPECT_EQ(flow->Capture(false), CaptureResult::kNotWritten);
+    EXPECT_EQ(shots, 0);
+    EXPECT_FALSE(folder.Has("Image 1.qvx"));
 }
 
 // Its picture is twice as large, so a crop from before would show something else.
