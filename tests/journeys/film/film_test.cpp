@@ -573,6 +573,20 @@ TEST_F(FilmJourney, AScanIntoRawFilesTakesTheChosenFrameAlsoWhileARawFileIsShown
     });
 }
 
+TEST_F(FilmJourney, ATypedBylineStaysWhenAnotherScannerIsFound) {
+    Run([&](User& user) {
+        user.Choose("Scan Qvx");
+        CWnd& window = user.WaitForWindow("Scan Qvx");
+        user.Do([&] { window.GetDlgItem(ScanQvx::kByline)->SetWindowText("Huber"); });
+        user.Do([&] { m_scanner->BecomeAnother("RB3", ScannerProfile::BirchIII); });
+        // The first press shows what this one can do.
+        user.Click(user.Control(window, "Scan"));
+        user.WaitUntilIdle();
+        EXPECT_EQ(Flow().GetThumbnailHandler()->GetImageCount(), 0);
+        EXPECT_EQ(window.GetDlgItemText(ScanQvx::kByline), "Huber");
+    });
+}
+
 // Choosing a frame leaves the file that is shown. The next one is no TIFF file that somebody has opened.
 TEST_F(FilmJourney, AScanIntoRawFilesAfterAnotherFrameWasChosenShowsItsFile) {
     Run([&](User& user) {

@@ -225,7 +225,7 @@ void CScanQvxWindow::Refresh(bool readPreferences) {
     if (readPreferences && !m_refreshed) return;
     const Scanner scanner = ReadScanner();
     if (readPreferences || !m_refreshed || scanner != m_scanner) {
-        RefreshFully(scanner);
+        RefreshFully(scanner, readPreferences);
     } else if (!CBusyLock::IsBusy()) {
         // A running scan has the device, and changes the image's frame as it goes.
         RefreshLightly();
@@ -240,7 +240,18 @@ void CScanQvxWindow::FollowImage() {
     if (m_refreshed && IsWindowVisible() && ReadImage() != m_image) Refresh();
 }
 
-void CScanQvxWindow::RefreshFully(const Scanner& scanner) {
+void CScanQvxWindow::LoadTypedFields() {
+    const CPreferences& preferences = GetPreferences();
+    m_percentage = std::clamp<int>(preferences.GetQvxDPIResize(), 1, kHighestPercentage);
+    m_maximumSize = std::clamp<int>(preferences.GetQvxMaxSize(), 1, kMostMegabytes);
+    DlgItemSetInt(this, kPercentage, m_percentage);
+    DlgItemSetInt(this, kMaximumSize, m_maximumSize);
+    DlgItemSetStdText(this, kByline, preferences.GetByline());
+    DlgItemSetStdText(this, kCopyright, preferences.GetCopyright());
+    DlgItemSetStdText(this, kJob, preferences.GetJobName());
+}
+
+void CScanQvxWindow::RefreshFully(const Scanner& scanner, bool readPreferences) {
     const ScopedValue updating(m_updating, true);
     m_image = ReadImage();
     const CPreferences& preferences = GetPreferences();
@@ -256,14 +267,8 @@ void CScanQvxWindow::RefreshFully(const Scanner& scanner) {
     LoadCropAndFilmType();
     LoadSetups();
 
-    m_percentage = std::clamp<int>(preferences.GetQvxDPIResize(), 1, kHighestPercentage);
-    m_maximumSize = std::clamp<int>(preferences.GetQvxMaxSize(), 1, kMostMegabytes);
-    DlgItemSetInt(this, kPercentage, m_percentage);
-    DlgItemSetInt(this, kMaximumSize, m_maximumSize);
-    DlgItemSetStdText(this, kByline, preferences.GetByline());
-    DlgItemSetStdText(this, kCopyright, preferences.GetCopyright());
-    DlgItemSetStdText(this, kJob, preferences.GetJobName());
-
+    // What was typed stays when another holder or scanner is found.
+    if (readPreferences || !m_refreshed) LoadTypedFields();
     LoadFeeder();
     OnRollFilmHeader();
     ApplyFrameRules();

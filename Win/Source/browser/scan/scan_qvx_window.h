@@ -72,7 +72,8 @@ private:
     std::pair<bool, FrameId> ReadImage() const;
     static CPreferences& GetPreferences();
     static Scanner ReadScanner();
-    void RefreshFully(const Scanner& scanner);
+    void RefreshFully(const Scanner& scanner, bool readPreferences);
+    void LoadTypedFields();
     void RefreshLightly();
     void LoadLayout();
     void SaveLayout() const;
