@@ -139,7 +139,10 @@ void CCaptureFlow::ShownPicture::NoteChosenSetup() {
 void CCaptureFlow::ShownPicture::BeginNextFilm() {
     if (!m_setupForNext || !m_settings) return;
     const std::unique_ptr<CImageSetting> inUse = m_flow.CopySettingsInUse();
-    if (LookTheSame(*m_setupForNext, *inUse) && ShowTheSamePart(*m_settings, *inUse)) DropChanges();
+    if (!ShowTheSamePart(*m_settings, *inUse)) return;
+    // The output size is for the next film too.
+    *inUse->GetDescription() = *m_setupForNext->GetDescription();
+    if (LookTheSame(*m_setupForNext, *inUse)) DropChanges();
 }
 
 bool CCaptureFlow::ShownPicture::WriteSettingsInUse() {

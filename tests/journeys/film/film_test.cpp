@@ -478,6 +478,10 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
             const CFileSpec last = Flow().GetCurrentImageSpec();
             if (crops) user.Drag(View(), ToView({0.2, 0.2}), ToView({0.7, 0.8}));
             user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+            if (!crops) {
+                user.Do([] { GetImageDescription()->SetResolution(600); });
+                user.Select(user.Control(Form(), FormItem::kTypeCombo), "60x45");
+            }
             Press(user, kCaptureButton);
             EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmColorNegative);
             // With a crop it was worked with.

@@ -246,6 +246,26 @@ TEST_F(OpenedFiles, GiveTheScannerTheirSetupOnlyWhileItIsNotUndone) {
     });
 }
 
+TEST_F(OpenedFiles, LeaveTheDevicesTheirSettingsWhenTheyTakeTurns) {
+    Make("slide.tif", "");
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        ChooseDevice(user, "Film scanner");
+        user.Do([] { GetImageDescription()->SetMirror(true); });
+        Open(user, "slide.tif");
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+        ChooseDevice(user, "Camera back");
+        EXPECT_FALSE(GetImageDescription()->GetMirror());
+        ChooseDevice(user, "Film scanner");
+        EXPECT_EQ(Form().GetCurrentSetupName(), "Standard Color Negative");
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), -20);
+        EXPECT_TRUE(GetImageDescription()->GetMirror());
+    });
+}
+
 TEST_F(OpenedFiles, CanBeSavedBeforeAShotReleasedAtTheCameraTakesTheirPlace) {
     Make("slide.tif", "");
     CSimulatedBankBack* back = nullptr;

@@ -32,6 +32,20 @@ SettingsOwner GetOwner(bool camera) {
     return camera ? SettingsOwner::kCamera : SettingsOwner::kScanner;
 }
 
+// As if it had been chosen for the device.
+std::unique_ptr<CImageSetting> MakeOwnWithSetup(std::int32_t id, const CImageSetting& own) {
+    auto setting = std::make_unique<CImageSetting>(own);
+    CSetupHandler& setups = *GetApp()->GetSetups();
+    CImageDescription& description = *setting->GetDescription();
+    if (!setups.LoadSettingById(id, *setting->GetCorrection(), description)) return setting;
+    description.SetRotation(own.GetDescription()->GetRotation());
+    description.SetMirror(own.GetDescription()->GetMirror());
+    description.SetFrame(own.GetDescription()->GetFrame(), own.GetDescription()->GetFrameVariant());
+    setting->SetName(setups.GetSetupName(id));
+    setting->SetFlags(setups.IsUserSetup(id) ? CPreferences::kIsUserSetup : 0);
+    return setting;
+}
+
 }  // namespace
 
 void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
@@ -63,7 +77,7 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
 void CModeSettings::SetAsideOwn() {
     CPreferences& preferences = Preferences();
     if (IsStoredInUse()) return;
-    m_replacedOwn.reset();
+    m_replacedOwn.clear();
     if (preferences.GetSettingsOwner() == SettingsOwner::kScanner) m_filmDescription = *GetImageDescription();
     std::unique_ptr<CImageSetting> own =
         CSetupHandler::MakeImageSetting(GetImageCorrection(), GetImageDescription());
@@ -101,27 +115,30 @@ bool CModeSettings::UseStored(const std::function<bool()>& load) {
 void CModeSettings::OnSetupChosen(const CPreviewWindow& form, std::int32_t id, std::int32_t formerId) {
     const bool camera = form.IsCameraMode();
     if (!IsStoredInUse() || form.UseCameraSetups() != camera) return;
-    if (IsExtendedSetupId(id)) return GiveBackOwn(camera);
+    if (IsExtendedSetupId(id)) return GiveBackOwn(camera, id);
     form.GetCaptureFlow()->NoteChosenSetup();
-    if (std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera)) {
-        m_replacedOwn = std::move(own);
-        m_setupBefore = formerId;
-    }
+    std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera);
+    if (!own) return;
+    Preferences().SetAside(camera, MakeOwnWithSetup(id, *own));
+    m_replacedOwn[formerId] = std::move(own);
 }
 
 void CModeSettings::OnSetupRestored(const CPreviewWindow& form, std::int32_t id) {
-    if (id != m_setupBefore)
-        OnSetupChosen(form, id, m_setupBefore);
-    else if (IsStoredInUse())
-        GiveBackOwn(form.IsCameraMode());
+    if (m_replacedOwn.contains(id))
+        GiveBackOwn(form.IsCameraMode(), id);
+    else
+        OnSetupChosen(form, id, kNoSetup);
 }
 
-void CModeSettings::GiveBackOwn(bool camera) const {
-    if (!m_replacedOwn) return;
+// Those that were there while the image had this setup, or any setting of its own.
+void CModeSettings::GiveBackOwn(bool camera, std::int32_t id) const {
+    if (!IsStoredInUse() || m_replacedOwn.empty()) return;
+    const auto former = m_replacedOwn.find(id);
+    const auto& [formerId, own] = former != m_replacedOwn.end() ? *former : *m_replacedOwn.rbegin();
+    if (IsExtendedSetupId(id) != IsExtendedSetupId(formerId)) return;
     CPreferences& preferences = Preferences();
-    preferences.SetCurrentSetup(m_replacedOwn->GetName(),
-                                m_replacedOwn->GetFlags() & CPreferences::kIsUserSetup);
-    preferences.SetAside(camera, std::make_unique<CImageSetting>(*m_replacedOwn));
+    preferences.SetCurrentSetup(own->GetName(), own->GetFlags() & CPreferences::kIsUserSetup);
+    preferences.SetAside(camera, std::make_unique<CImageSetting>(*own));
 }
 
 void CModeSettings::AdoptStored() {
@@ -134,9 +151,9 @@ void CModeSettings::AdoptStored() {
             (correction.*set)((own->GetCorrection()->*get)());
     }
     // How the stored one is turned says nothing of how the camera is held now.
-    if (const CImageSetting* const held = own ? own.get() : m_replacedOwn.get()) {
-        GetImageDescription()->SetRotation(held->GetDescription()->GetRotation());
-        GetImageDescription()->SetMirror(held->GetDescription()->GetMirror());
+    if (own) {
+        GetImageDescription()->SetRotation(own->GetDescription()->GetRotation());
+        GetImageDescription()->SetMirror(own->GetDescription()->GetMirror());
     }
     GetImageData()->UpdateColorWorld();
     Preferences().SetSettingsOwner(SettingsOwner::kCamera);

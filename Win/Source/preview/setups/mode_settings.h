@@ -6,6 +6,7 @@
 
 #include <array>
 #include <functional>
+#include <map>
 #include <memory>
 
 #include "engine/foundation/streams/file_spec.h"
@@ -38,13 +39,14 @@ private:
     using Profiles = std::array<CFileSpec, 4>;
 
     void SetAsideOwn();
-    void GiveBackOwn(bool camera) const;
+    void GiveBackOwn(bool camera, std::int32_t id) const;
     static void AdoptSetupOfStored();
 
     // A stored image names fixed profiles in place of the default ones and the device's.
     Profiles m_storedProfiles;
     CImageDescription m_filmDescription;
-    // The device's own settings, when a setup has taken their place, and the setup in use before it.
-    std::unique_ptr<CImageSetting> m_replacedOwn;
-    std::int32_t m_setupBefore = -1;
+    static constexpr std::int32_t kNoSetup = -1;
+    // The device's own settings that a setup for the stored image has replaced, by the setup that the image
+    // had before it.
+    std::map<std::int32_t, std::unique_ptr<CImageSetting>> m_replacedOwn;
 };

@@ -131,6 +131,7 @@ void CPreviewWindow::ChangeCaptureType(CaptureType type, bool temporary) {
 
 void CPreviewWindow::ChangeFrame(FrameId frameId) {
     const bool isUsersChoice = !HasState(kStateSwitching) && !m_pPreview->IsScanRunning();
+    if (isUsersChoice) m_pCaptureFlow->BeginNextFilm();
     if (isUsersChoice && !ConfirmLeavingImage()) return ShowTypeInCombo();
     if (isUsersChoice) ReturnToDevice();
     GetImageDescription()->SetFrame(frameId, -1);
