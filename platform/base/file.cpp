@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "platform/base/host_files.h"
+#include "platform/base/known_folders.h"
 #include "platform/base/path.h"
 
 namespace {
@@ -277,6 +278,17 @@ void CStdioFile::WriteString(const CString& text) {
     Write(onDisk, static_cast<std::size_t>(onDisk.GetLength()));
 }
 
+namespace {
+
+// Those network places of the desktop can't that take a file only from its beginning to its end.
+bool CanWriteAfterReading(int file) {
+    char byte = 0;
+    return pwrite(file, &byte, 1, 0) == 1 && pread(file, &byte, 1, 0) == 1 &&
+           pwrite(file, &byte, 1, 0) == 1 && ftruncate(file, 0) == 0;
+}
+
+}  // namespace
+
 bool CScratchFile::Open(const CString& folder, std::uint32_t, CFileException* error) {
     TreatSizeLimitAsFullDisk();
     if (m_file >= 0) CFile::Close();
@@ -287,6 +299,8 @@ bool CScratchFile::Open(const CString& folder, std::uint32_t, CFileException* er
         std::string name = host + "/.scratch-XXXXXX";
         m_file = mkostemp(name.data(), O_CLOEXEC);
         if (m_file >= 0) unlink(name.c_str());
+        // Some network places write no file that has lost its name.
+        if (m_file >= 0 && !CanWriteAfterReading(m_file)) close(std::exchange(m_file, -1));
     }
     if (m_file >= 0) {
         m_path = ProgramPath("/proc/self/fd/" + std::to_string(m_file));
@@ -311,6 +325,7 @@ CSafeFile::~CSafeFile() {
 bool CSafeFile::Open(const CString& path, std::uint32_t, CFileException* error) {
     TreatSizeLimitAsFullDisk();
     Discard();
+    m_isElsewhere = false;
     m_target = HostPath(path);
     // A link stays one: the file that it names is replaced.
     char* real = realpath(m_target.c_str(), nullptr);
@@ -344,9 +359,32 @@ bool CSafeFile::OpenWithoutName() {
 
 // For volumes that know no files without a name.
 bool CSafeFile::OpenWithTemporaryName() {
-    return TakeTemporaryName([this](const char* name) {
+    const bool isMade = TakeTemporaryName([this](const char* name) {
         return m_file = open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     });
+    if (!isMade || CanWriteAfterReading(m_file)) return isMade;
+    close(m_file);
+    m_file = open(HostPath(GetTemporaryFolder()).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    m_isElsewhere = true;
+    return m_file >= 0;
+}
+
+void CSafeFile::BringToTemporaryName() {
+    const int target = open(m_temporary.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC);
+    std::vector<char> part(1 << 20);
+    ssize_t count = target < 0 ? -1 : 0;
+    for (off_t place = 0; target >= 0 && (count = pread(m_file, part.data(), part.size(), place)) > 0;
+         place += count) {
+        if (write(target, part.data(), count) != count) {
+            count = -1;
+            break;
+        }
+    }
+    const bool isWhole = count == 0;
+    const int error = errno;
+    if (target >= 0 && close(target) != 0 && isWhole) ThrowHostError();
+    errno = error;
+    if (!isWhole) ThrowHostError();
 }
 
 bool CSafeFile::TakeTemporaryName(const std::function<int(const char* name)>& take) {
@@ -365,7 +403,10 @@ bool CSafeFile::TakeTemporaryName(const std::function<int(const char* name)>& ta
 
 void CSafeFile::Commit(Existing existing) {
     // Without the flush, a power failure could leave the name with nothing behind it.
-    if (existing == Existing::Replace) Flush();
+    if (m_isElsewhere)
+        BringToTemporaryName();
+    else if (existing == Existing::Replace)
+        Flush();
     const std::string openFile = "/proc/self/fd/" + std::to_string(m_file);
     const bool named = !m_temporary.empty() || TakeTemporaryName([&](const char* name) {
         return linkat(AT_FDCWD, openFile.c_str(), AT_FDCWD, name, AT_SYMLINK_FOLLOW);

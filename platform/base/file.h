@@ -151,8 +151,11 @@ private:
     bool OpenWithTemporaryName();
     // Tries names beside the target until one is free; `take` creates a file as the host's calls do.
     bool TakeTemporaryName(const std::function<int(const char* name)>& take);
+    void BringToTemporaryName();
     void Discard();
 
+    // In the temporary folder, until it is whole.
+    bool m_isElsewhere = false;
     std::string m_temporary;  // empty while the file has no name
     std::string m_target;
 };

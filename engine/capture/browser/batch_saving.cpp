@@ -90,8 +90,12 @@ private:
     }
 
     std::unique_ptr<CImageSetting> CopyShownSetting(CRawImageFile& image) const {
-        std::unique_ptr<CImageSetting> setting = m_flow.MakeSettingFor(image);
-        SetCropOfShown(*setting->GetDescription(), m_flow, image);
+        // Another picture may have taken its place since the questions.
+        const auto& asked = m_options.m_shown;
+        const bool isOther = asked && !m_flow.IsCurrentImage(asked->file);
+        const CCaptureFlow::ShownSettings shown = isOther ? *asked : m_flow.CopyShownSettings();
+        std::unique_ptr<CImageSetting> setting = m_flow.MakeSettingFor(image, shown);
+        SetCropFractions(*setting->GetDescription(), shown.crop, image);
         return setting;
     }
 

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
+#include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/streams/file_spec.h"
 #include "engine/imagemodel/jpeg_options.h"
 
@@ -19,6 +21,8 @@ struct BrowserSaveOptions {
     BatchSaveMode m_SaveMode = BatchSaveMode::Normal;
     // Each image with its own setting and crop, rather than with those of the shown image.
     bool m_bIndividualSettings = true;
+    // As it was before the questions.
+    std::optional<CCaptureFlow::ShownSettings> m_shown;
     bool m_bSaveJpeg = false;
     JpegOptions m_jpegOptions;
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/image/image_data.h"
@@ -42,11 +41,6 @@ void SetCropFractions(CImageDescription& description, const CropFractions& crop,
     };
     description.SetCrop(edge(width, crop.m_CropX0), edge(height, crop.m_CropY0), edge(width, crop.m_CropX1),
                         edge(height, crop.m_CropY1));
-}
-
-void SetCropOfShown(CImageDescription& description, const CCaptureFlow& flow, CRawImageFile& image) {
-    const bool isShown = flow.IsCurrentImageSet() || flow.IsOpenedFileShown();
-    SetCropFractions(description, isShown ? GetCropFractions(flow.GetImageData()) : CropFractions(), image);
 }
 
 PicturePart FindCropInThumbnail(CRawImageFile& file) {

@@ -2,7 +2,6 @@
 
 // The crop, which is carried to images of any size.
 
-class CCaptureFlow;
 class CImageData;
 class CImageDescription;
 class CRawImageFile;
@@ -22,8 +21,6 @@ CropFractions GetCropFractions(const CImageData& shown);
 CropFractions GetCropFractions(const CImageDescription& description, CRawImageFile& image);
 // Gives the description that part of the image, in centimetres at its own resolution.
 void SetCropFractions(CImageDescription& description, const CropFractions& crop, CRawImageFile& image);
-// The same part of this image as of the shown one, or all of it when none is shown.
-void SetCropOfShown(CImageDescription& description, const CCaptureFlow& flow, CRawImageFile& image);
 
 // Where the crop of a file's current setting lies in its thumbnail, which is mirrored and turned already.
 // Reads the file.

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "engine/camera/camera_codes.h"
+#include "engine/capture/browser/crop_fractions.h"
 #include "engine/capture/flow/capture_queue.h"
 #include "engine/capture/flow/hand_over.h"
 #include "engine/capture/flow/neutral_gains.h"
@@ -24,6 +25,7 @@
 #include "engine/imagemodel/jpeg_options.h"
 #include "engine/pipeline/source/scan_status.h"
 #include "engine/pipeline/view/drawn_rows.h"
+#include "engine/rawfiles/capture_file/source_info.h"
 #include "engine/rawfiles/tiff/iptc_handler.h"
 #include "engine/rawprocessing/previews/raw_preview.h"
 
@@ -312,10 +314,23 @@ public:
     std::unique_ptr<CImageSetting> CopySettingAsSeen(CRawImageFile& image);
     // Its file has another picture now: a memory card was exchanged, for example.
     bool IsShownPictureReplaced() const;
+    // What others may be given of the shown picture. Whoever asks questions before copies it first: a shot
+    // can take the picture's place meanwhile.
+    struct ShownSettings {
+        CFileSpec file;
+        std::shared_ptr<const CImageSetting> settings;
+        CropFractions crop;
+        // See GetProfileOfShownPicture.
+        CFileSpec profile;
+        bool isOpenedFile = false;
+        std::optional<CSourceInfo> source;
+    };
+    ShownSettings CopyShownSettings() const;
     // The settings in use, or others, for a stored image that may be another one: it stays rotated and
     // mirrored as it is now, on the screen when it is shown there, otherwise in its file.
     std::unique_ptr<CImageSetting> MakeSettingFor(CRawImageFile& image,
                                                   const CImageSetting* source = nullptr) const;
+    std::unique_ptr<CImageSetting> MakeSettingFor(CRawImageFile& image, const ShownSettings& shown) const;
     // A file that is no capture.
     bool IsOpenedFileShown() const;
     // The input profile that a file which is no capture brought along. It says what that file's colours mean,
@@ -326,7 +341,7 @@ public:
     // device that a stored picture comes from. Empty when none is shown.
     CFileSpec GetProfileOfShownPicture() const;
     // The same, where it doesn't hold for the other picture. Empty where it holds.
-    CFileSpec GetProfileOfPictureBeside(CRawImageFile& other) const;
+    static CFileSpec GetProfileBeside(const ShownSettings& shown, CRawImageFile& other);
     // In its place comes that of the picture's own setting, or the device's when there is none.
     static void ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,
                                      const CImageSetting* own);

@@ -73,7 +73,7 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
         return true;
     }
 
-    const CFileSpec formerProfile = apply ? CFileSpec() : GetProfileOfPictureBeside(file);
+    const CFileSpec formerProfile = apply ? CFileSpec() : GetProfileBeside(CopyShownSettings(), file);
     LeaveCurrentImage();
     if (!LoadPicture(file)) return false;
     // Settings that the user carries over from another image are a change of this one's own.

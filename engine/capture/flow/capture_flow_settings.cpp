@@ -97,12 +97,29 @@ bool CCaptureFlow::IsShownPictureReplaced() const {
 
 std::unique_ptr<CImageSetting> CCaptureFlow::MakeSettingFor(CRawImageFile& image,
                                                             const CImageSetting* source) const {
-    std::unique_ptr<CImageSetting> setting =
-        source ? m_imageData.MakeImageSetting(*source) : m_imageData.MakeImageSetting();
+    ShownSettings shown = CopyShownSettings();
+    if (source) shown.settings = m_imageData.MakeImageSetting(*source);
+    return MakeSettingFor(image, shown);
+}
+
+CCaptureFlow::ShownSettings CCaptureFlow::CopyShownSettings() const {
+    return {
+        .file = GetCurrentImageSpec(),
+        .settings = m_imageData.MakeImageSetting(),
+        .crop =
+            IsCurrentImageSet() || IsOpenedFileShown() ? ::GetCropFractions(m_imageData) : CropFractions(),
+        .profile = GetProfileOfShownPicture(),
+        .isOpenedFile = !GetProfileOfOpenedFile().GetName().empty(),
+        .source = IsCurrentImageSet() ? CRawImageFile(GetCurrentImageSpec()).ReadSourceInfo() : std::nullopt};
+}
+
+std::unique_ptr<CImageSetting> CCaptureFlow::MakeSettingFor(CRawImageFile& image,
+                                                            const ShownSettings& shown) const {
+    auto setting = std::make_unique<CImageSetting>(*shown.settings);
     setting->SetFlags(0);
     const CImageSetting* own = image.GetCurrentSetting();
     // A setup may have been made from the shown picture, or from one like it.
-    ReplaceProfileOfFile(*setting->GetCorrection(), GetProfileOfPictureBeside(image), own);
+    ReplaceProfileOfFile(*setting->GetCorrection(), GetProfileBeside(shown, image), own);
     KeepOrientation(*setting->GetDescription(), IsCurrentImage(image.GetFileSpec())
                                                     ? m_imageData.GetDescription()
                                                 : own ? own->GetDescription()
@@ -128,13 +145,11 @@ CFileSpec CCaptureFlow::GetProfileOfShownPicture() const {
     return colors->ResolveProfileKey(ofDevice, kProfileInput);
 }
 
-CFileSpec CCaptureFlow::GetProfileOfPictureBeside(CRawImageFile& other) const {
-    if (const CFileSpec profile = GetProfileOfOpenedFile(); !profile.GetName().empty()) return profile;
-    const std::optional<CSourceInfo> itsSource = other.ReadSourceInfo();
-    const std::optional<CSourceInfo> source =
-        IsCurrentImageSet() ? CRawImageFile(GetCurrentImageSpec()).ReadSourceInfo() : std::nullopt;
-    const bool isOfOtherDevice = source && itsSource && !AreOfOneDevice(*source, *itsSource);
-    return isOfOtherDevice ? GetProfileOfShownPicture() : CFileSpec();
+CFileSpec CCaptureFlow::GetProfileBeside(const ShownSettings& shown, CRawImageFile& other) {
+    if (shown.isOpenedFile) return shown.profile;
+    const std::optional<CSourceInfo> source = other.ReadSourceInfo();
+    const bool isOfOtherDevice = shown.source && source && !AreOfOneDevice(*shown.source, *source);
+    return isOfOtherDevice ? shown.profile : CFileSpec();
 }
 
 void CCaptureFlow::ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,

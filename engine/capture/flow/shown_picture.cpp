@@ -103,7 +103,7 @@ void CCaptureFlow::ShownPicture::RenumberSetting(std::int16_t index) {
 }
 
 void CCaptureFlow::ShownPicture::Leave() {
-    while (!StoreChanges() && WantsToTryAgain(m_file)) {
+    while (!StoreAllChanges() && WantsToTryAgain(m_file)) {
     }
     m_settings.reset();
     m_settingIndex = -1;
@@ -117,6 +117,11 @@ std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::CopyChanges() const {
 }
 
 bool CCaptureFlow::ShownPicture::StoreChanges() {
+    // Until the picture is left it isn't known what the setup was for.
+    return HasOnlySetupForNext() || StoreAllChanges();
+}
+
+bool CCaptureFlow::ShownPicture::StoreAllChanges() {
     std::unique_ptr<CImageSetting> changed = CopyChanges();
     if (!changed) return true;
     if (!IsInFile() || !WriteSettingsInUse()) return false;
@@ -137,12 +142,16 @@ void CCaptureFlow::ShownPicture::NoteChosenSetup() {
 }
 
 void CCaptureFlow::ShownPicture::BeginNextFilm() {
-    if (!m_setupForNext || !m_settings) return;
+    if (HasOnlySetupForNext()) DropChanges();
+}
+
+bool CCaptureFlow::ShownPicture::HasOnlySetupForNext() const {
+    if (!m_setupForNext || !m_settings) return false;
     const std::unique_ptr<CImageSetting> inUse = m_flow.CopySettingsInUse();
-    if (!ShowTheSamePart(*m_settings, *inUse)) return;
+    if (!ShowTheSamePart(*m_settings, *inUse)) return false;
     // The output size is for the next film too.
     *inUse->GetDescription() = *m_setupForNext->GetDescription();
-    if (LookTheSame(*m_setupForNext, *inUse)) DropChanges();
+    return LookTheSame(*m_setupForNext, *inUse);
 }
 
 bool CCaptureFlow::ShownPicture::WriteSettingsInUse() {

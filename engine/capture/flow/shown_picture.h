@@ -56,6 +56,8 @@ private:
     // The settings in use; null while they are those of the file.
     std::unique_ptr<CImageSetting> CopyChanges() const;
     std::unique_ptr<CImageSetting> MakeChangedSetting(CRawImageFile& file);
+    bool HasOnlySetupForNext() const;
+    bool StoreAllChanges();
     bool WriteSettingsInUse();
     bool ReplaceSetting(CRawImageFile& file);
     void KeepInputProfile(const CImageSetting& stored, CImageSetting& setting) const;

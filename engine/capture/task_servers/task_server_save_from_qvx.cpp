@@ -28,6 +28,11 @@ namespace {
 
 constexpr double kDiskReserve = 1000000;
 
+// Somebody may give the files other names, also while they are read.
+bool HoldPictures(const CTaskContextSaveFromQvx& context) {
+    return std::ranges::equal(context.m_files, context.m_captureDates, HoldsCapture);
+}
+
 CFileSpec GetFolder(CFileSpec file) {
     file.SetName("");
     return file;
@@ -161,8 +166,7 @@ TaskResult CTaskServerSaveFromQvx::RunTask(CTask& client) {
 }
 
 TaskResult CTaskServerSaveFromQvx::Convert(const Context& context, std::uint32_t taskId) {
-    if (context.m_files.empty() || !std::ranges::equal(context.m_files, context.m_captureDates, HoldsCapture))
-        return TaskResult::kFileNotRead;
+    if (context.m_files.empty() || !HoldPictures(context)) return TaskResult::kFileNotRead;
     if (MayReplace(context)) return SaveAs(context, context.m_destination);
     if (gStreamFactory->FileExists(context.m_destination)) return TaskResult::kFailed;
 
@@ -197,7 +201,9 @@ TaskResult CTaskServerSaveFromQvx::SaveAs(const Context& context, const CFileSpe
 TaskResult CTaskServerSaveFromQvx::SaveTIFF(const Context& context, const CFileSpec& target) {
     const std::unique_ptr<CNewFile> output = gStreamFactory->MakeNewFile(target);
     const TaskResult result = SaveFile(context, 0, output->GetStream(), target, {0, 1});
-    if (result == TaskResult::kOK) output->Commit();
+    if (result != TaskResult::kOK) return result;
+    if (!HoldPictures(context)) return TaskResult::kFileNotRead;
+    output->Commit();
     return result;
 }
 
@@ -205,6 +211,7 @@ TaskResult CTaskServerSaveFromQvx::SaveJPEG(const Context& context, const CFileS
     const std::unique_ptr<CStream> tiff = gStreamFactory->OpenFileStream(GetTemporaryBeside(target));
     const TaskResult result = SaveFile(context, 0, *tiff, target, {0, 1});
     if (result != TaskResult::kOK) return result;
+    if (!HoldPictures(context)) return TaskResult::kFileNotRead;
     SendStatus("JPEG Conversion");
     return m_flow.ConvertTIFFToJPEG(tiff->GetFileSpec(), target, context.m_options.jpegOptions)
                ? TaskResult::kOK
@@ -239,6 +246,7 @@ TaskResult CTaskServerSaveFromQvx::SaveLayers(const Context& context, const CFil
         const TaskResult added = ToTaskResult(writer.AddLayer(*layer));
         if (added != TaskResult::kOK) return added;
     }
+    if (!HoldPictures(context)) return TaskResult::kFileNotRead;
     output->Commit();
     return TaskResult::kOK;
 }

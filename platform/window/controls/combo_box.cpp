@@ -65,8 +65,11 @@ public:
                          [this](int index) { ReportSelection(index); });
     }
 
-    // Qt closes the list once more when the widget goes.
-    ~NativeComboBox() override { Widget().m_native = nullptr; }
+    // Qt closes the list once more when the widget goes. Until then a screen reader may ask for its items.
+    ~NativeComboBox() override {
+        Widget().m_native = nullptr;
+        Widget().view()->setItemDelegate(new QStyledItemDelegate(&Widget()));
+    }
 
     std::unique_ptr<CWnd> MakeObject() const override { return std::make_unique<CComboBox>(); }
 
@@ -199,6 +202,7 @@ private:
 };
 
 void ComboWidget::showPopup() {
+    if (!m_native) return;
     const QPointer<QWidget> guard = this;
     m_native->m_isOpen = true;
     m_native->NotifyParent(CBN_DROPDOWN);
@@ -213,7 +217,7 @@ void ComboWidget::hidePopup() {
 }
 
 void ComboWidget::paintEvent(QPaintEvent* event) {
-    if (isEditable()) {
+    if (isEditable() || !m_native) {
         QComboBox::paintEvent(event);
     } else {
         QPainter painter(this);

@@ -43,6 +43,9 @@ public:
         QObject::connect(&widget, &QListWidget::itemDoubleClicked, &widget, [this] { Notify(LBN_DBLCLK); });
     }
 
+    // The widget outlives it until the event loop is back, and a screen reader may ask for its rows.
+    ~NativeListBox() override { Widget().setItemDelegate(new QStyledItemDelegate(&Widget())); }
+
     std::unique_ptr<CWnd> MakeObject() const override { return std::make_unique<CListBox>(); }
 
     LRESULT Procedure(UINT message, WPARAM wParam, LPARAM lParam) override {

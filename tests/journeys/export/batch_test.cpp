@@ -179,6 +179,22 @@ TEST_F(BatchJourney, TheSettingsOfThePictureThatWasShownAreGivenThoughAnotherOne
     });
 }
 
+TEST_F(BatchJourney, TheSettingsOfThePictureThatWasShownAreSavedWithThoughAnotherOneComes) {
+    std::filesystem::create_directory(HostInHome("out"));
+    Run([&](User& user) {
+        MakeScans(user);
+        user.Do([] { GetImageCorrection()->SetMode(kModeGray); });
+        Folder().GetSaveOptions().m_bIndividualSettings = false;
+        CWnd& dialog = StartSaving(user, {"b.qvx"}, "Normal");
+        user.Do([] { Form().ShowImage(InFolder("c.qvx")); });
+        ASSERT_EQ(GetImageCorrection()->GetMode(), kModeRGB);
+        user.ExpectFileDialog({InHome("out")});
+        user.Click(user.Control(dialog, kSave));
+        WaitForTasks(user);
+        EXPECT_THAT(Ask("identify -format '%[channels]'", HostInHome("out/b.tif")), HasSubstr("gray"));
+    });
+}
+
 TEST_F(BatchJourney, TheShownPictureLooksAsTheSettingThatItGets) {
     Run([&](User& user) {
         MakeScans(user);

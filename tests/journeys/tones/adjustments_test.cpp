@@ -611,6 +611,8 @@ TEST_F(Adjustments, PresetsAreSavedLoadedAndDeleted) {
         user.ChooseFromPopup("Save Preset");
         EXPECT_FALSE(user.MainWindow().IsWindowEnabled());
         user.Type("Punch");
+        // As a shot does it that comes meanwhile.
+        user.Do([] { Correction().SetContrast(-50); });
         user.Press(VK_RETURN);
         user.WaitUntilIdle();
         choose("Reload from Setup");

@@ -6,6 +6,7 @@
 #include <QComboBox>
 #include <QHelpEvent>
 #include <QListWidget>
+#include <QPointer>
 #include <QScrollBar>
 #include <QTabBar>
 #include <QTest>
@@ -306,6 +307,25 @@ TEST_P(ControlNotices, KeepToThemselvesWhatTheProgramDoes) {
 
 INSTANTIATE_TEST_SUITE_P(All, ControlNotices, testing::ValuesIn(GetCases()),
                          [](const auto& info) { return info.param.name; });
+
+// A screen reader does it while the next dialog is open.
+TEST(Lists, CanBeAskedForTheirRowsUntilTheirWidgetsGo) {
+    StartWindowSystem();
+    CWnd window;
+    window.CreateEx(0, nullptr, "", WS_POPUP, CRect(0, 0, 200, 200), nullptr);
+    CComboBox combo;
+    combo.Create(WS_CHILD | CBS_DROPDOWNLIST | CBS_OWNERDRAWFIXED, CRect(0, 0, 100, 100), &window, 1);
+    CListBox list;
+    list.Create(WS_CHILD | LBS_OWNERDRAWFIXED, CRect(0, 0, 100, 100), &window, 2);
+    combo.AddString("one");
+    list.AddString("one");
+    const QPointer<QComboBox> comboWidget = qobject_cast<QComboBox*>(NativeWindow::WidgetOf(&combo));
+    const QPointer<QListWidget> listWidget = qobject_cast<QListWidget*>(NativeWindow::WidgetOf(&list));
+    window.DestroyWindow();
+    ASSERT_TRUE(comboWidget && listWidget);
+    EXPECT_GT(comboWidget->view()->sizeHintForRow(0), 0);
+    EXPECT_GT(listWidget->sizeHintForRow(0), 0);
+}
 
 TEST(Edit, ADoubleClickSelectsAWholeNumber) {
     Parent parent;

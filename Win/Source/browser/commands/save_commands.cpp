@@ -15,6 +15,7 @@
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/framework/dialogs/jpeg_quality_dialog.h"
 #include "Win/Source/preview/dialogs/small_questions.h"
+#include "common/scope_exit.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/colour/color_manager.h"
@@ -65,7 +66,10 @@ void CThumbnailHandlerPC::SaveSelected() try {
     // What is selected now is saved, whatever comes into the folder while the questions are open.
     FollowedFiles followed(*this, GetFilesOfScope(JobScope::kSelected));
     std::vector<CFileSpec>& files = followed.files;
-    if (files.empty() || !GetCaptureFlow() || !AskSaveMode(files)) return;
+    if (files.empty() || !GetCaptureFlow()) return;
+    GetSaveOptions().m_shown = GetCaptureFlow()->CopyShownSettings();
+    const ScopeExit forget([this] { GetSaveOptions().m_shown.reset(); });
+    if (!AskSaveMode(files)) return;
     const BrowserSaveOptions& options = GetSaveOptions();
     const bool isLayers = options.m_SaveMode == BatchSaveMode::Layers;
     auto* colors = dynamic_cast<CColorManager*>(GetCaptureFlow()->GetImageData().GetColorManager());
@@ -180,7 +184,7 @@ std::vector<std::unique_ptr<CImageSetting>> CThumbnailHandlerPC::CopySettingsToS
     if (!isNormal && options.m_SaveMode != BatchSaveMode::Layers) return {};
     std::vector<std::unique_ptr<CImageSetting>> settings;
     if (isNormal && !options.m_bIndividualSettings) {
-        settings.push_back(GetCaptureFlow()->GetImageData().MakeImageSetting());
+        settings.push_back(std::make_unique<CImageSetting>(*options.m_shown->settings));
         return settings;
     }
     for (const CFileSpec& file : files) {

@@ -229,8 +229,9 @@ void CQvxInfoWindow::DeleteSelectedSettings() {
 
 void CQvxInfoWindow::AddCurrentSetting() {
     const bool isChanged = ChangeFile([this](CRawImageFile& file) {
-        std::unique_ptr<CImageSetting> setting = GetCaptureFlow()->MakeSettingFor(file);
-        if (!IsCurrentImage()) SetCropOfShown(*setting->GetDescription(), *GetCaptureFlow(), file);
+        const CCaptureFlow::ShownSettings shown = GetCaptureFlow()->CopyShownSettings();
+        std::unique_ptr<CImageSetting> setting = GetCaptureFlow()->MakeSettingFor(file, shown);
+        if (!IsCurrentImage()) SetCropFractions(*setting->GetDescription(), shown.crop, file);
         setting->SetName(file.MakeUniqueSettingName("* " + file.GetBaseName()));
         setting->SetCreated(GetCaptureFlow()->GetCurrentDateTime());
         setting->SetModified(setting->GetCreated());

@@ -41,6 +41,7 @@ std::unique_ptr<CImageSetting> MakeOwnWithSetup(std::int32_t id, const CImageSet
     description.SetRotation(own.GetDescription()->GetRotation());
     description.SetMirror(own.GetDescription()->GetMirror());
     description.SetFrame(own.GetDescription()->GetFrame(), own.GetDescription()->GetFrameVariant());
+    description.SetCrop(0, 0, 0, 0);
     setting->SetName(setups.GetSetupName(id));
     setting->SetFlags(setups.IsUserSetup(id) ? CPreferences::kIsUserSetup : 0);
     return setting;

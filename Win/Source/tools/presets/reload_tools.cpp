@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/framework/dialogs/get_text.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/framework/windows/value_checks.h"
@@ -14,6 +15,7 @@
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/foundation/texts/catalogue.h"
 #include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/window/menus/menu.h"
 
@@ -177,12 +179,14 @@ void CReloadTools::Load(CSetupHandlerPart& source, std::int32_t id) {
 }
 
 void CReloadTools::SaveNew() {
+    // A shot may come while the name is typed, with values of its own.
+    const std::unique_ptr<CImageSetting> shown = GetImageData()->MakeImageSetting();
     const std::string wanted =
         CGetText(GetLocalizedString("Name of the preset:", 63006), m_window, true).AskStdText();
     if (wanted.empty()) return;
     const std::string name = m_presets->MakeUniqueName(wanted);
     std::int32_t id = -1;
-    if (name.empty() || !m_presets->AddPart(name, m_group, *GetImageCorrection(), id))
+    if (name.empty() || !m_presets->AddPart(name, m_group, *shown->GetCorrection(), id))
         return ReportWriteFailure();
     NotePreset(name);
 }

@@ -334,6 +334,29 @@ TEST_F(SaveTaskTest, AWaitingJobReplacesOnlyTheFileThatWasThere) {
     EXPECT_EQ(Describe("twice.tif"), "160x240 B");
 }
 
+TEST_F(SaveTaskTest, NoFileGetsThePictureThatTookItsSourcesNameMeanwhile) {
+    struct RenamingFactory : CStreamFactoryPC {
+        double GetFreeSpace(const CFileSpec& spec) override {
+            if (rename) std::exchange(rename, nullptr)();
+            return CStreamFactoryPC::GetFreeSpace(spec);
+        }
+        std::function<void()> rename;
+    };
+    const CFileSpec source = Scan();
+    TestCapture later;
+    later.source.SetDateTime(CDateTime(2006, 1, 2, 3, 4, 5));
+    later.Write(File("later.qvx"));
+    ReleaseStreamFactory();
+    auto* const factory = new RenamingFactory;
+    gStreamFactory = factory;
+    const std::uint32_t id = flow->QueueSaveTask(source, File("one.tif"), GetSetting(source));
+    factory->rename = [&] {
+        std::filesystem::rename(folder.Host("later.qvx"), folder.Host(source.GetName()));
+    };
+    EXPECT_EQ(Finish(id).GetState(), kTaskFailed);
+    EXPECT_FALSE(folder.Has("one.tif"));
+}
+
 TEST_F(SaveTaskTest, ARunningJobLeavesAloneWhatTakesItsName) {
     // Each format makes one of these calls when its conversion is under way.
     struct IntrudingFactory : CStreamFactoryPC {
