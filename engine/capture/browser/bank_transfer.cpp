@@ -126,7 +126,10 @@ private:
         const CFileSpec target = m_folder.MakeUniqueFileSpec(MakeFileName(image.baseName, m_options, index));
         if (!image.record) return Accept(ExportResult::kFailed, image);
         m_progress.SetTitle(target.GetName().c_str());
-        if (!Accept(WriteFile(exporter, image, target), image)) {
+        const ExportResult written = WriteFile(exporter, image, target);
+        // Somebody may have taken it away before it was whole.
+        const bool isThere = written != ExportResult::kOK || CRawImageFile(target).IsKnownRawFile();
+        if (!Accept(isThere ? written : ExportResult::kFailed, image)) {
             gStreamFactory->RemoveFile(target);
             m_folder.RemoveImage(target);
             return false;

@@ -367,6 +367,27 @@ TEST_F(BankJourney, ATransferThatTheDiskCannotHoldIsNotBegun) {
     });
 }
 
+TEST_F(BankJourney, APictureWhoseFileWasTakenAwayStaysInTheBack) {
+    Attach<CSimulatedBankBack>({{"L1"}});
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        struct HotFolder : CProgress {
+            bool CheckCancel() override {
+                std::filesystem::remove(file);
+                return false;
+            }
+            std::string file = HostPath(InFolder("L 0001.qvx").GetFullPath());
+        } progress;
+        user.ExpectBox("L1");
+        user.Do([&] {
+            EXPECT_FALSE(
+                bank.TransferFromImageBank({.scope = JobScope::kAll, .deleteAfter = true}, progress));
+        });
+        user.WaitUntilIdle();
+        EXPECT_EQ(CountStored(), 1U);
+    });
+}
+
 TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
     Attach<CSimulatedBankBack>({{"L1"}});
     std::filesystem::create_directory(HostInHome("card"));

@@ -110,6 +110,13 @@ bool CopyTextsOfOpenedTiff(CImageData& image, CStream& output) {
     return to.WriteFromRoot();
 }
 
+// A link may lead to it.
+bool AreOneFile(const CString& one, const CString& other) {
+    FileInformation first, second;
+    return GetFileInformation(one, first) && GetFileInformation(other, second) &&
+           first.volume == second.volume && first.fileIndex == second.fileIndex;
+}
+
 // What an image editor keeps beside the picture.
 bool HasWorkOfEditor(const CImageFileDirectory& page) {
     return page.FindTag(kTagEditorLayers) || page.FindTag(kTagExtraSamples) || HasPaths(page);
@@ -119,7 +126,7 @@ bool HasWorkOfEditor(const CImageFileDirectory& page) {
 bool MayReplaceContents(CImageData& image, const CString& path) {
     constexpr std::uint16_t kindOfPage = 254;
     auto* const source = dynamic_cast<CScannerTIFF*>(image.GetActiveSource());
-    if (!source || !MakeFileSpec(path).IsEqual(source->GetFileSpec()) ||
+    if (!source || !AreOneFile(path, source->GetFileSpec().GetFullPath()) ||
         source->OpenImage() != CScannerTIFF::OpenResult::kOK)
         return true;
     const ScopeExit release([&] { source->ReleaseImage(); });
