@@ -24,8 +24,8 @@ struct UserPress {
 };
 // The last key or button that the user has pressed, or turn of the wheel, in one of the program's windows.
 std::optional<UserPress> GetLastPress();
-// Whether what opens or begins now would cut a move in two: a crop that is drawn, or a text. That many
-// milliseconds after its last key a text counts as ended.
+// Whether what opens or begins now would cut a move in two: a crop that is drawn, a choice in a menu, or a
+// text. That many milliseconds after its last key a text counts as ended.
 bool IsUserInAMove(std::uint64_t longestPause);
 // Whether a window that came to the front would get the rest of it. Who is in another program's window by now
 // has ended it.

@@ -166,6 +166,10 @@ private:
             if (id < 0) id = setups->GetDefaultSetupId();
             if (setups->LoadSettingById(id, *correction, *description)) name = setups->GetSetupName(id);
         }
+        // A setup's file also tells how the picture lay that it was made from.
+        description->SetCrop(0, 0, 0, 0);
+        description->SetRotation(0);
+        description->SetMirror(false);
         correction->SetInputProfile(GetProfile(image));
         correction->SetEmbedProfile(true);
         description->SetExposure(ShutterValueToIndex(image.record->shutterValue));

@@ -553,7 +553,7 @@ std::optional<UserPress> GetLastPress() {
 }
 
 bool IsUserInAMove(std::uint64_t longestPause) {
-    if (CWnd::GetCapture() || IsPrimaryButtonDown()) return true;
+    if (CWnd::GetCapture() || IsPrimaryButtonDown() || IsPopupOpen()) return true;
     return s_lastPress && s_lastPress->isTyping && GetTickCount64() - s_lastPress->time < longestPause;
 }
 

@@ -93,10 +93,32 @@ TEST_F(BrowserJourney, ACaptureThatComesWhileTheUserSelectsIsNotDeletedInsteadUn
         EXPECT_TRUE(isSelected(0) && isSelected(1));
         EXPECT_FALSE(isSelected(3) || isSelected(4));
 
+        // The same with a dialog of the window.
+        user.Click(user.Control(Browser(), "Modify..."));
+        CWnd& dialog = user.WaitForWindow("Modify");
+        back->PressShutter();
+        user.WaitUntil([] { return Flow().GetCurrentImageSpec().GetName() == "New 003.qvx"; });
+        user.WaitUntilIdle();
+        user.Click(user.Control(dialog, IDCANCEL));
+        user.WaitUntilIdle();
+        EXPECT_TRUE(isSelected(0) && isSelected(1));
+        EXPECT_FALSE(isSelected(5));
+
         ClickIcon(user, 2);
         user.Press(VK_DELETE, User::kShift);
         user.WaitUntilIdle();
-        EXPECT_THAT(Listed(), ElementsAre("a", "b", "New 001", "New 002"));
+        EXPECT_THAT(Listed(), ElementsAre("a", "b", "New 001", "New 002", "New 003"));
+    });
+}
+
+TEST_F(BrowserJourney, AFileThatIsOpenedThroughALinkedFolderIsListedOnce) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one"}));
+        std::filesystem::create_directory_symlink(HostInHome("day"), HostInHome("link"));
+        user.Do([&] { Form().OpenFiles({InHome("link") + "\\one.qvx"}); });
+        WaitForPicture(user);
+        EXPECT_THAT(Listed(), ElementsAre("one"));
+        EXPECT_EQ(Flow().GetCurrentImageSpec().GetFullPath(), InFolder("one.qvx").GetFullPath());
     });
 }
 

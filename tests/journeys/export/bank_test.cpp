@@ -5,7 +5,10 @@
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/neutralization.h"
+#include "engine/imagemodel/preferences/preferences.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/window/drawing/look.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/edition_back.h"
@@ -135,6 +138,28 @@ TEST_F(BankJourney, ALocalCopyIsListedAndFetchedWhenTheBackHasLostTheImage) {
         user.Do([&] { bank.OpenLocalCopy(*index, nullptr); });
         Transfer(user, "All", false);
         EXPECT_THAT(List(Folder()), ElementsAre("Img 0013.qvx"));
+    });
+}
+
+TEST_F(BankJourney, AFetchedImageIsWholeAndUprightWhateverItsSetupWasMadeFrom) {
+    Attach<CSimulatedBankBack>({{"Lake"}});
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        user.Do([] {
+            CImageDescription description;
+            description.SetCrop(1, 1, 2, 2);
+            description.SetRotation(90);
+            std::int32_t id = -1;
+            ASSERT_TRUE(GetApp()->GetSetups()->AddSetup("Portrait", CImageCorrection(), description, id));
+            Flow().GetPreferences().SetCurrentSetup("Portrait", true);
+        });
+        SelectOnly(bank, List(bank));
+        Transfer(user, "All", false);
+        CRawImageFile file(InFolder(List(Folder()).front()));
+        const CImageSetting& setting = *file.GetCurrentSetting();
+        EXPECT_EQ(setting.GetName(), "Portrait+");
+        EXPECT_FALSE(setting.GetDescription()->HasCrop());
+        EXPECT_EQ(setting.GetDescription()->GetRotation(), 0);
     });
 }
 

@@ -313,7 +313,11 @@ void CScanQvxWindow::OnScan() {
     // Another scanner or feeder has other choices, which the user shall see first. Only the scanner knows
     // what is inserted now.
     (void)GetDeviceScanner()->EnsureConnected();
-    if (!m_refreshed || ReadScanner() != m_scanner) return Refresh();
+    if (const Scanner present = ReadScanner(); !m_refreshed || present != m_scanner) {
+        // What was chosen for the next film isn't for another scanner, but for another holder.
+        if (m_refreshed && present.model == m_scanner.model) StoreChoices();
+        return Refresh();
+    }
     if (!form->ConfirmLeavingImage()) return;
 
     const bool chosenAutoLevels = GetPreferences().GetAutoLevels();

@@ -9,6 +9,7 @@
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "common/scoped_value.h"
 #include "engine/foundation/application/application_services.h"
+#include "platform/window/application.h"
 #include "platform/window/menus/bc_menu.h"
 #include "platform/window/printing.h"
 
@@ -72,10 +73,12 @@ void CIconViewer::SelectOnly(std::int32_t index) {
     SetFocusIcon(index);
 }
 
-// Clicks that fell into the shot were refused, and the user may not have noticed.
+// Only in the main window is the new one seen. Clicks that fell into the shot were refused, and the user may
+// not have noticed.
 bool CIconViewer::KeepsSelectionFromNewImage() {
-    m_bSelectionInDoubt = CWnd::GetActiveWindow() == GetParent();
-    return m_bSelectionInDoubt && CountSelected() > 1;
+    const CWnd* const active = CWnd::GetActiveWindow();
+    m_bSelectionInDoubt = active != AfxGetMainWnd();
+    return active && m_bSelectionInDoubt && CountSelected() > 1;
 }
 
 void CIconViewer::SetFocusIcon(std::int32_t index) {

@@ -73,6 +73,12 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
     // The settings stay as the user has left them, if their setup still exists.
     form.SelectSetupByName(preferences.GetCurrentSetup(), preferences.IsCurrentSetupUserDefined(),
                            !isOwn || !hasSetup());
+    if (isOwn) return;
+    // A setup's file also tells how the picture lay that it was made from.
+    CImageDescription& description = *GetImageDescription();
+    description.SetCrop(0, 0, 0, 0);
+    description.SetRotation(0);
+    description.SetMirror(false);
 }
 
 void CModeSettings::SetAsideOwn() {
