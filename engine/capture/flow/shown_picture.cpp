@@ -142,7 +142,16 @@ void CCaptureFlow::ShownPicture::NoteChosenSetup() {
 }
 
 void CCaptureFlow::ShownPicture::BeginNextFilm() {
-    if (HasOnlySetupForNext()) DropChanges();
+    if (!HasOnlySetupForNext()) return;
+    // It stays in the list: the user may have put that frame right.
+    static_cast<void>(m_flow.ChangeStoredSettings(m_file, [this](CRawImageFile& file) {
+        std::unique_ptr<CImageSetting> setting = MakeChangedSetting(file);
+        if (!setting || FindSameLook(file, *setting) >= 0) return false;
+        setting->SetName(file.MakeUniqueSettingName(m_flow.m_imageData.GetNameOfCopy()));
+        file.InsertSetting(std::move(setting));
+        return true;
+    }));
+    DropChanges();
 }
 
 bool CCaptureFlow::ShownPicture::HasOnlySetupForNext() const {

@@ -484,6 +484,7 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
             }
             Press(user, kCaptureButton);
             EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmColorNegative);
+            EXPECT_EQ(CRawImageFile(last).GetSettingCount(), crops ? 1 : 2) << "it can be chosen there";
             // With a crop it was worked with.
             EXPECT_EQ(CRawImageFile(last).GetCurrentSetting()->GetCorrection()->GetFilmType(),
                       crops ? kFilmColorNegative : kFilmPositive);

@@ -62,9 +62,10 @@ TEST_F(LensSeriesTest, GuidesThroughAperturesAndFocalLengths) {
     EXPECT_EQ(prompts[7],
               "Last shot level -1.0 f-stop (Range: [-3.0 - 1.0]). Set lens to next aperture / focal length. "
               "Mount red filter.");
-    for (const char* part : {"/*\n\n\nLensID = 7\nShot=0,  lens=7,  focalLength=35,  aperture=2.8(30),  "
-                             "status=OK\n\tRGB=24999 10000 0\n\tRetry: This",
-                             "\tVignette data(42)=8192, 0, 8192,",
+    constexpr char beginning[] =
+        "/*\n\n\nLensID = 7\nShot=0,  lens=7,  focalLength=35,  aperture=2.8(30),  "
+        "status=OK\n\tRGB=24999 10000 0\n\tRetry: This";
+    for (const char* part : {beginning, "\tVignette data(42)=8192, 0, 8192,",
                              "section (\"vignette_data\") INT16 Lens_7[MAX_VIGNETTE_TABLE_SIZE] = {\n\t2,",
                              "\t35, 70,\t\t\t// List of focal lengths\n\t28, 56,\t\t\t// List of apertures\n",
                              "\t// Focal length: 70, Aperature: 2.8\n\t8192, 0,",
