@@ -218,6 +218,7 @@ void CPreviewWindow::SelectFirstSetup() {
     // that the user has made, since the form then marks the setup as changed.
     GetImageDescription()->SetRotation(0);
     GetImageDescription()->SetMirror(false);
+    CModeSettings::StraightenThoseSetAside();
     GetImageData()->CheckProfiles();
     if (!GetImageData()->CompareWithSnapshot()) GetImageData()->TakeLevelsOfSetup();
 }

@@ -101,6 +101,16 @@ void CModeSettings::RestoreCropOnFilm() const {
                             m_filmDescription.GetCropRight(), m_filmDescription.GetCropBottom());
 }
 
+void CModeSettings::StraightenThoseSetAside() {
+    for (const bool camera : {false, true}) {
+        std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera);
+        if (!own) continue;
+        own->GetDescription()->SetRotation(0);
+        own->GetDescription()->SetMirror(false);
+        Preferences().SetAside(camera, std::move(own));
+    }
+}
+
 bool CModeSettings::IsStoredInUse() const {
     return Preferences().GetSettingsOwner() == SettingsOwner::kStoredImage;
 }

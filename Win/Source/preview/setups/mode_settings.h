@@ -23,6 +23,8 @@ public:
     // Around whatever takes over the settings of a stored image; `load` returns whether it did.
     bool UseStored(const std::function<bool()>& load);
     bool IsStoredInUse() const;
+    // They lie as the camera or the film did in the last session.
+    static void StraightenThoseSetAside();
     // Gives the scanner's settings the crop that they had when they were last set aside. A stored image has
     // none for the film.
     void RestoreCropOnFilm() const;
