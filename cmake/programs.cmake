@@ -83,7 +83,8 @@ target_link_libraries(journeys_service_tests PRIVATE Qt6::Widgets)
 # Nor are the dialogs for printing.
 target_link_libraries(journeys_menus_tests PRIVATE Qt6::Widgets)
 target_link_libraries(journeys_viewer_tests PRIVATE Qt6::Widgets)
-# The session speaks to the program through Qt.
+# The session and the desktop speak to the program through Qt.
+target_link_libraries(journeys_shell_tests PRIVATE Qt6::Widgets)
 target_link_libraries(journeys_start_tests PRIVATE Qt6::Gui)
 
 find_package(benchmark QUIET)

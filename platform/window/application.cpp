@@ -51,7 +51,10 @@ void FocusChanged(QWidget* from, QWidget* to) {
 
 void ApplicationStateChanged(Qt::ApplicationState state) {
     const bool active = state == Qt::ApplicationActive;
-    if (!active) ReleaseCapture();
+    if (!active) {
+        ReleaseCapture();
+        EndTyping();
+    }
     for (const HWND window : std::vector<HWND>(TopLevelWindows()))
         CallGuarded([&] { SendMessage(window, WM_ACTIVATEAPP, active); });
 }

@@ -25,7 +25,8 @@ struct UserPress {
 // The last key or button that the user has pressed, or turn of the wheel, in one of the program's windows.
 std::optional<UserPress> GetLastPress();
 // Whether what opens or begins now would cut a move in two: a crop that is drawn, a choice in a menu, or a
-// text. That many milliseconds after its last key a text counts as ended.
+// text. That many milliseconds after its last key a text counts as ended; a menu that was left open, after
+// half a minute.
 bool IsUserInAMove(std::uint64_t longestPause);
 // Whether a window that came to the front would get the rest of it. Who is in another program's window by now
 // has ended it.

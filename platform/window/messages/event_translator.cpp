@@ -44,6 +44,7 @@ bool s_handlesInput = false;
 // At the newest event, which the program may not have been given yet.
 HeldKeys s_newestKeys;
 std::optional<UserPress> s_lastPress;
+constexpr std::uint64_t kThinkingMilliseconds = 30'000;
 int s_refusedClicks = 0;
 
 template <class Record>
@@ -552,14 +553,20 @@ std::optional<UserPress> GetLastPress() {
     return s_lastPress;
 }
 
+void EndTyping() {
+    if (s_lastPress) s_lastPress->isTyping = false;
+}
+
 bool IsUserInAMove(std::uint64_t longestPause) {
-    if (CWnd::GetCapture() || IsPrimaryButtonDown() || IsPopupOpen()) return true;
-    return s_lastPress && s_lastPress->isTyping && GetTickCount64() - s_lastPress->time < longestPause;
+    if (CWnd::GetCapture() || IsPrimaryButtonDown()) return true;
+    if (!s_lastPress) return IsPopupOpen();
+    const std::uint64_t pause = GetTickCount64() - s_lastPress->time;
+    return (IsPopupOpen() && pause < kThinkingMilliseconds) ||
+           (s_lastPress->isTyping && pause < longestPause);
 }
 
 bool WouldInterruptUser() {
-    constexpr std::uint64_t thinking = 30'000;
-    return CWnd::GetActiveWindow() && IsUserInAMove(thinking);
+    return CWnd::GetActiveWindow() && IsUserInAMove(kThinkingMilliseconds);
 }
 
 bool EventTranslator::IsHandlingInput() {

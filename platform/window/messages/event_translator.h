@@ -84,3 +84,5 @@ void SetCaptureHandle(HWND window);
 HeldKeys GetHeldKeys();
 void SetHeldKeys(const HeldKeys& keys);
 void NoteMousePosition(CPoint screen);
+// The user has gone to another program: what was typed counts as ended.
+void EndTyping();

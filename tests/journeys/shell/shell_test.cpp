@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <QApplication>
 #include <filesystem>
 #include <fstream>
 #include <semaphore>
@@ -41,6 +42,7 @@
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/file_dialog.h"
 #include "platform/window/dialogs/message_box.h"
+#include "platform/window/user_beside_work.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/program/studio.h"
@@ -489,6 +491,24 @@ TEST_F(Shell, AFileThatComesWhileTheUserTypesWaitsForTheEndOfTheText) {
         EXPECT_TRUE(HasPendingFiles());
         EXPECT_EQ(search.GetWindowText(), "July");
         user.Press(VK_RETURN);
+        user.WaitUntil([] { return View().HasImage(); });
+        WaitForPicture(user);
+    });
+}
+
+TEST_F(Shell, AFileOpensAtOnceForWhoComesBackFromAnotherProgramToAHalfTypedText) {
+    Run([&](User& user) {
+        TestCapture(1120, 300).Write(MakeFileSpec(InHome("capture.qvx")));
+        user.Choose("Window > Thumbnails");
+        user.Click(*GetApp()->GetBrowserWindow()->GetDlgItem(1014));
+        user.Type("Ju");
+        user.Do([] {
+            emit qApp->applicationStateChanged(Qt::ApplicationInactive);
+            emit qApp->applicationStateChanged(Qt::ApplicationActive);
+        });
+        EXPECT_FALSE(WouldInterruptUser());
+        AddPendingFile(InHome("capture.qvx"));
+        user.Do([] { Form().SendMessage(kMessageOpenPendingFile); });
         user.WaitUntil([] { return View().HasImage(); });
         WaitForPicture(user);
     });
