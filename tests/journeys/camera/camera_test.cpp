@@ -478,6 +478,22 @@ TEST_F(CameraJourney, AShotOfAnotherTypeLeavesTheChosenOne) {
     });
 }
 
+TEST_F(CameraJourney, ABackWithRoomForOnePictureIsReadAlsoWhileTheUserDraws) {
+    Connect([this](SimulatedDevices& devices) {
+        m_back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        user.Do([] { View().SetCapture(); });
+        for (const int count : {1, 2}) {
+            m_back->PressShutter();
+            user.WaitUntil([&] { return CountCaptures() == count; });
+        }
+        user.Do([] { ReleaseCapture(); });
+        WaitForPicture(user);
+    });
+}
+
 TEST_F(CameraJourney, AFailedCaptureAndALookAtAnotherPictureLeaveCropAndRotation) {
     Run([&](User& user) {
         WaitForBack(user, "Micro Step");

@@ -126,9 +126,10 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
     const BackStatus previous = m_deviceWatch.SetStatus(status);
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
-    // The back keeps it until the next poll.
+    // The back keeps it until the next poll, unless it has room for one picture only.
     constexpr std::uint64_t betweenKeys = 1500;
-    if (status == BackStatus::kImageWaiting && !IsUserInAMove(betweenKeys)) FetchReleasedShot();
+    const bool canWait = !IsCurrentBackOfType(BackType::kEdition);
+    if (status == BackStatus::kImageWaiting && !(canWait && IsUserInAMove(betweenKeys))) FetchReleasedShot();
     if (status == BackStatus::kReadyWithFeature && m_deviceWatch.IsFirstBatteryWarning()) {
         ShowFormMessage(GetLocalizedString(
             "Controller battery is running low - less than 10 minutes use remaining!", 41612));
