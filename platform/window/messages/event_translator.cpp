@@ -103,15 +103,19 @@ WPARAM HeldKeyFlags(Qt::MouseButtons buttons, Qt::KeyboardModifiers modifiers) {
     return held;
 }
 
+// The program may handle a key in the early look at it.
+bool IsKeyDown(const QEvent& event) {
+    return event.type() == QEvent::KeyPress || event.type() == QEvent::ShortcutOverride;
+}
+
 bool IsPress(const QEvent& event) {
     return event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick ||
-           event.type() == QEvent::KeyPress || event.type() == QEvent::Wheel;
+           event.type() == QEvent::Wheel || IsKeyDown(event);
 }
 
 bool IsTyping(const QEvent& press) {
     const QWidget* focus = QApplication::focusWidget();
-    if (press.type() != QEvent::KeyPress || !focus || !focus->testAttribute(Qt::WA_InputMethodEnabled))
-        return false;
+    if (!IsKeyDown(press) || !focus || !focus->testAttribute(Qt::WA_InputMethodEnabled)) return false;
     const auto& key = static_cast<const QKeyEvent&>(press);
     constexpr int ends[] = {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Escape};
     const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier);

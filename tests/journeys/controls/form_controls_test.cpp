@@ -5,6 +5,7 @@
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/preview_grid.h"
@@ -14,6 +15,7 @@
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "platform/window/controls/static.h"
 #include "platform/window/desktop.h"
+#include "platform/window/dialogs/message_box.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
 
@@ -203,6 +205,19 @@ TEST_F(FormControls, ValuesBeyondTheLimitsAreToldOnce) {
         user.ExpectBox("width is too large");
         Enter(user, kWidth, "90000");
         EXPECT_EQ(Image().GetZoom(), GetImageData()->GetActiveSource()->GetMaxScale());
+    });
+}
+
+TEST_F(FormControls, ReturnClosesTheBoxThatItHasRaised) {
+    Run([&](User& user) {
+        const MessageBoxAnswers none(nullptr);
+        user.DoubleClick(user.Control(Form(), kZoom), {10, 10});
+        user.Type("0");
+        user.Press(VK_RETURN);
+        user.WaitUntil([] { return IsModalDialogOpen(); });
+        user.Press(VK_RETURN);
+        user.WaitUntil([] { return !IsModalDialogOpen(); });
+        EXPECT_EQ(Text(kZoom), "100");
     });
 }
 
