@@ -307,6 +307,8 @@ public:
     // What the user has changed of the current image's settings goes into its file, and the image stays.
     // False when it can't be written.
     [[nodiscard]] bool StoreChangedSettings();
+    // Changes that began with a setup become a setting of their own.
+    void KeepOwnSettingBesideChanges();
     // For callers that go on either way. What can't be written stays in use, and leaving the image asks.
     void StoreChangedSettingsIfPossible();
     // What a listed image looks like to the user, whether the changes of the current one could be stored or

@@ -200,6 +200,10 @@ bool CCaptureFlow::StoreChangedSettings() {
     return m_pShown->StoreChanges();
 }
 
+void CCaptureFlow::KeepOwnSettingBesideChanges() {
+    if (m_pShown->HasChanges()) m_pShown->KeepOwnSetting();
+}
+
 void CCaptureFlow::StoreChangedSettingsIfPossible() {
     if (!m_pShown->StoreChanges())
         DebugLog(kDebugLogAlways, "The changed settings of %s wait to be stored.",

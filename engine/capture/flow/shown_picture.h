@@ -36,6 +36,7 @@ public:
                const CImageSetting* stored = nullptr);
     // What is in use comes from another picture. The file's own settings stay in its list.
     void KeepOwnSetting() { m_ownSetting = -1; }
+    bool HasChanges() const { return CopyChanges() != nullptr; }
     // Stores the changes. Where that fails, they are lost only with the user's consent.
     void Leave();
 

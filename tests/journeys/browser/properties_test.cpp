@@ -335,6 +335,17 @@ TEST_F(Properties, AnotherLookInTheSetupListLeavesTheChangesInTheirOwn) {
         EXPECT_TRUE(file.GetSetting(2)->GetDescription()->GetMirror());
         user.Select(user.Control(Form(), kSetupCombo), file.GetSetting(2)->GetName());
         EXPECT_TRUE(GetImageDescription()->GetMirror());
+
+        // A setup that was only tried leaves nothing; work that began with it does.
+        for (const auto& [contrast, count] : {std::pair(0, 3), std::pair(27, 4)}) {
+            user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
+            if (contrast) user.Do([contrast] { GetImageCorrection()->SetContrast(contrast); });
+            user.Select(user.Control(Form(), kSetupCombo), "First");
+            EXPECT_NE(GetImageCorrection()->GetContrast(), 27);
+            CRawImageFile changed(InFolder("one.qvx"));
+            ASSERT_EQ(changed.GetSettingCount(), count);
+            EXPECT_EQ(changed.GetSetting(count - 1)->GetCorrection()->GetContrast() == 27, contrast == 27);
+        }
     });
 }
 

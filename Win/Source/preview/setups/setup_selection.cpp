@@ -112,10 +112,14 @@ void CPreviewWindow::OnSetupComboChanged() try {
     ReportCommandFailure(__FILE__, __LINE__);
 }
 
-// What was changed in one setting of a stored image stays when another one of its own is chosen.
+// What was changed in one setting of a stored image stays when another one of its own is chosen. A setup that
+// was only tried is no change; work that began with it becomes a setting beside the others.
 bool CPreviewWindow::LeaveStoredSetting(std::int32_t next) {
-    if (!IsExtendedSetupId(next) || !IsExtendedSetupId(m_nCurrentSetupId) || next == m_nCurrentSetupId)
-        return true;
+    if (!IsExtendedSetupId(next) || next == m_nCurrentSetupId) return true;
+    if (!IsExtendedSetupId(m_nCurrentSetupId)) {
+        if (UpdateSetupChangedIndicator()) return true;
+        m_pCaptureFlow->KeepOwnSettingBesideChanges();
+    }
     if (!ConfirmLeavingImage()) return false;
     OnFileSettingsChanged();
     return true;
