@@ -101,6 +101,8 @@ TEST_F(ScanJourney, AStripInTheFeedersPlaceIsSeenBeforeTheScan) {
         scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::SlideFeeder});
     });
     Run([&](User& user) {
+        constexpr int percentOfResolution = 6;
+        Preferences().SetQvxDPIResize(percentOfResolution);
         CWnd& window = OpenScanWindow(user);
         const CWnd& feeder = user.Control(window, kUseFeeder);
         scanner->Load(Holder::Strip24x36x4, Film::Slide);
