@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <stdexcept>
 
+#include "simulators/cable.h"
 #include "simulators/registry.h"
 #include "simulators/scene/scene.h"
 #include "simulators/simulated_device.h"
@@ -12,9 +13,15 @@ void CreateSimulatedDevices(const std::string& names,
                             std::vector<std::shared_ptr<CPluggableScsiDevice>>& devices, std::string& error) {
     try {
         const char* picture = std::getenv("LUMIVISTA_SCENE");
-        const auto made =
-            MakeSimulatedDevices(names, picture && *picture ? LoadScene(picture) : GetDrawnScene());
-        devices.assign(made.begin(), made.end());
+        const char* cables = std::getenv("LUMIVISTA_CABLES");
+        for (const auto& device :
+             MakeSimulatedDevices(names, picture && *picture ? LoadScene(picture) : GetDrawnScene())) {
+            if (cables)
+                devices.push_back(std::make_shared<CCable>(
+                    std::string(cables) + '/' + std::to_string(devices.size() + 1), device));
+            else
+                devices.push_back(device);
+        }
     } catch (const std::exception& exception) {
         error = exception.what();
     }

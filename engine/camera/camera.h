@@ -412,6 +412,8 @@ private:
         kBlackReferenceFailed = 0x200,
         // The user has stopped the copy of an old back's calibration. The next capture makes it first.
         kCalibrationCopyStopped = 0x400,
+        // It was switched on, or put on the cable.
+        kMayBeOtherBack = 0x800,
     };
     struct Buffer {
         Block block;
@@ -459,6 +461,7 @@ private:
     bool HasLostPatience() const;
     BackStatus FollowBackStatus();
     void LookForMissingBack();
+    bool IsOtherBack();
     BackStatus PollStartingBack(BackResult result, const BackStatusReport& report);
     BackStatus PollStartedBack(const BackStatusReport& report);
     BackStatus GetWorkingStatus(const BackStatusReport& report) const;

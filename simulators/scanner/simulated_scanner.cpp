@@ -181,6 +181,11 @@ void CSimulatedScanner::Load(Holder holder, Film film) {
     Show(m_view);
 }
 
+void CSimulatedScanner::SetScenes(const CFilmHolder::Scenes& scenes) {
+    const auto lock = Lock();
+    m_setup.scenes = scenes;
+}
+
 CFilmHolder CSimulatedScanner::GetHolder() const {
     const auto lock = Lock();
     return m_holder;

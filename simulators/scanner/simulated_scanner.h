@@ -47,6 +47,8 @@ public:
     // --- For tests ---
 
     void Load(Holder holder, Film film);
+    // In the holder that is loaded next.
+    void SetScenes(const CFilmHolder::Scenes& scenes);
     // Another scanner of this model is put on the cable.
     void BecomeAnother(const std::string& serial, std::optional<ScannerProfile> profile = {});
     CFilmHolder GetHolder() const;

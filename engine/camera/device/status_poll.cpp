@@ -51,13 +51,8 @@ bool CCamera::HasLostPatience() const {
 
 BackStatus CCamera::FollowBackStatus() {
     if (m_pProtocol->MissedIdentification()) LookForMissingBack();
-    // The edition back's status doesn't tell of a restart, after which another one may be on the cable.
-    if (GetBackType() == BackType::kEdition && GetTransport()->TakeRestart()) {
-        CModePageMarloID page;
-        if (m_pProtocol->ReadModePage(page) == BackResult::kOK &&
-            page.Get(page.kControllerSerialNumber) != m_pProtocol->GetSerialNumber())
-            AttachInterface(GetTransport(), true);
-    }
+    if (GetTransport()->TakeRestart()) SetFlag(kMayBeOtherBack);
+    if (HasFlag(kMayBeOtherBack) && IsOtherBack()) AttachInterface(GetTransport(), true);
     if (!m_pProtocol->IsConnected() || GetBackType() == BackType::kOldBoot) return BackStatus::kNoBack;
     if (IsOldBack() && m_pPreferences && m_pPreferences->GetCameraType() == kBodyNone)
         return BackStatus::kNoBack;
@@ -74,6 +69,21 @@ BackStatus CCamera::FollowBackStatus() {
     if (result == BackResult::kUnavailable) return BackStatus::kNeedsInitialization;
     if (result != BackResult::kOK) return BackStatus::kNoBack;
     return report.Has(kBackIdle) ? PollStartedBack(report) : GetWorkingStatus(report);
+}
+
+// The status of a back tells only of another one that speaks the same language, and the edition back's not
+// even of that.
+bool CCamera::IsOtherBack() {
+    const BackType former = GetBackType();
+    if (!m_pProtocol->InquireAndIdentify(false)) return false;
+    SetFlag(kMayBeOtherBack, false);
+    if (GetBackType() != former) return true;
+    if (former != BackType::kEdition) return false;
+    CModePageMarloID page;
+    const BackResult result = m_pProtocol->ReadModePage(page);
+    SetFlag(kMayBeOtherBack, result != BackResult::kOK);
+    return result == BackResult::kOK &&
+           page.Get(page.kControllerSerialNumber) != m_pProtocol->GetSerialNumber();
 }
 
 bool CCamera::IsOccupied() {

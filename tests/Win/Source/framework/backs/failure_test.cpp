@@ -1,11 +1,13 @@
 // Whatever goes wrong, a capture ends in bounded time, is good only when its picture is, and the next one
 // works.
+#include <fstream>
 #include <set>
 
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "engine/camera/diagnostics/camera_diagnostics.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/rawprocessing/raw_processor.h"
+#include "simulators/cable.h"
 #include "tests/Win/Source/framework/backs/back_fixture.h"
 #include "tests/support/full_disk.h"
 
@@ -606,6 +608,22 @@ TEST_F(BackFailure, AnotherBankBackOnTheCableBringsItsOwnCalibration) {
     ASSERT_TRUE(Settle());
     EXPECT_EQ(camera->GetProtocol()->GetSerialNumber(), 4711U);
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+}
+
+TEST_F(BackFailure, ABackOfAnotherFamilyOnTheCableIsUsedAtOnce) {
+    const std::string orders = folder.Host("cable");
+    devices.Attach<CCable>(orders, std::make_shared<CSimulatedBankBack>());
+    preferences.SetCameraType(CSimulatedBankBack().GetBody().code);
+    ASSERT_TRUE(Connect());
+    for (const char* order : {"plug back5 travel", "plug back3 studio", "plug back5 travel", "plug first"}) {
+        std::ofstream(orders, std::ios::app) << "unplug\n";
+        PollUntil(BackStatus::kNoBack);
+        std::ofstream(orders, std::ios::app) << order << '\n';
+        EXPECT_TRUE(Settle()) << order;
+        std::ofstream(orders, std::ios::app) << "shoot\n";
+        EXPECT_TRUE(PollUntil(BackStatus::kImageWaiting)) << order;
+        EXPECT_EQ(Capture(), CaptureResult::kOK) << order;
+    }
 }
 
 TEST_F(BackFailure, AStoppedCopyOfAnOldBacksGainMapIsMadeUpForAtTheNextCapture) {
