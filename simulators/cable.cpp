@@ -107,8 +107,8 @@ void CCable::FollowLine(const std::string& line, bool isNew) const {
 void CCable::Plug(const std::string& model, const std::string& name) const {
     auto& device = m_devices[model + ' ' + name];
     if (!device) {
-        const auto made = std::dynamic_pointer_cast<CSimulatedDevice>(
-            MakeSimulatedDevices(model, GetDrawnScene()).at(0));
+        const auto made =
+            std::dynamic_pointer_cast<CSimulatedDevice>(MakeSimulatedDevices(model, GetDrawnScene()).at(0));
         const auto serial = 700 + static_cast<std::uint32_t>(m_devices.size());
         if (auto* back = dynamic_cast<CSimulatedBack*>(made.get()))
             back->BecomeAnother(serial);

@@ -246,13 +246,15 @@ public:
 
     // Errors are shown to the user. Both callbacks may be empty.
     ScanStatus ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent);
-    // Scans all frames at the positions that the preferences name, each into a new file of the browser's
-    // folder. A batch of three positions or more adds a line to `errors` for each that failed,
-    // and for those that a failure has left out.
     // A number for the holder or feeder that the last preview has shown, and for the one that is in the
     // scanner now. 0 where they aren't recognized.
     std::int32_t GetHolderOfPreview() const { return m_holderOfPreview; }
     std::int32_t ReadHolder();
+    // The place of a feeder that it has shown; 0 before the first one.
+    std::int16_t GetPlaceOfPreview() const { return m_placeOfPreview; }
+    // Scans all frames at the positions that the preferences name, each into a new file of the browser's
+    // folder. A batch of three positions or more adds a line to `errors` for each that failed,
+    // and for those that a failure has left out.
     ScanStatus ScanToRawFiles(std::string& errors, const ScanEventSink& onEvent);
     // Chooses the resolution for a raw file by the preferences.
     void SetupScanResolution(bool keepCrop);
@@ -547,6 +549,7 @@ private:
     FrameId m_customFrame = kNoFrame;
     FrameId m_frameOfHolder = kNoFrame;
     std::int32_t m_holderOfPreview = 0;
+    std::int16_t m_placeOfPreview = 0;
     bool m_bCurrentUnprocessed = false;
     bool m_bLoadedProcessed = false;
     bool m_bPreviewFromFile = false;

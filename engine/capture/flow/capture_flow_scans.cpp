@@ -145,6 +145,7 @@ ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEvent
         // One that the user hasn't let it look at may be any.
         m_holderOfPreview =
             m_preferences.GetAutoFrame() ? DescribeHolder(*scanner, scanner->GetHolderCode()) : 0;
+        m_placeOfPreview = description.GetFeederPosition();
         if (onEvent && (holder != scanner->GetHolderType() || frame != description.GetFrame())) {
             onEvent(ScanEvent::kFrameChanged, description.GetFrame());
         }

@@ -11,6 +11,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/batch/batch_entry.h"
+#include "Win/Source/batch/batch_items.h"
 #include "Win/Source/batch/vol_check.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
@@ -312,6 +313,25 @@ TEST_F(BatchJourney, AFrameIsOnlyScannedByTheScannerThatItWasAddedWith) {
         Push(user, OpenBatch(user), "Clear");
         user.Select(user.Control(OpenBatch(user), 1008), "Both");
         EXPECT_THAT(States(user), ElementsAre(waiting, waiting));
+    });
+}
+
+// Every second slide lies mirrored.
+TEST_F(BatchJourney, ThePlaceOfTheNextFrameDoesNotChangeWhichSlideIsScanned) {
+    Insert({.holder = Holder::SlideFeeder});
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        user.Select(user.Control(Form(), kResolutionCombo), "72");
+        SaveAs(user, "before.tif");
+        user.Enter(user.Control(OpenBatch(user), BatchItem::kPosition), "2");
+        SaveAs(user, "after.tif");
+        EXPECT_EQ(GetImageDescription()->GetFeederPosition(), 2);
+        const ImagePixels before = Read("before.tif"), after = Read("after.tif");
+        ASSERT_EQ(before.samples.size(), after.samples.size());
+        const double difference =
+            std::transform_reduce(before.samples.begin(), before.samples.end(), after.samples.begin(), 0.0,
+                                  std::plus(), [](int a, int b) { return std::abs(a - b); });
+        EXPECT_LT(difference / static_cast<double>(before.samples.size()), 3);
     });
 }
 

@@ -259,6 +259,11 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
     const std::int64_t copies = GetImageDescription()->GetRotation() != 0 ? 2 : 1;
     const std::int64_t needed = copies * m_app.GetImageData()->GetOutputByteSize() + kHeaderBytes;
     if (static_cast<std::uint64_t>(needed) > CApp::GetFreeDiskSpace(path)) return SaveResult::kNoDiskSpace;
+    // The slide that is shown, whichever place was typed for the next one.
+    CImageDescription& description = *GetImageDescription();
+    const ScopeExit restore(
+        [&, next = description.GetFeederPosition()] { description.SetFeederPosition(next); });
+    if (!m_isBatch && flow.GetPlaceOfPreview() != 0) description.SetFeederPosition(flow.GetPlaceOfPreview());
     if (!asJpeg) return WriteTiff(path, MakeProgressTitle(path));
 
     if (!AskForQuality()) return SaveResult::kCancelled;
