@@ -170,6 +170,7 @@ void CSimulatedScanner::BecomeAnother(const std::string& serial, std::optional<S
         m_setup.revision = GetRevision(*profile);
         m_lens = GetLens(*profile);
     }
+    m_uploads.clear();
     CalibrateAtFactory();
     Plug();
 }

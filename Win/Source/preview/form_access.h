@@ -48,6 +48,8 @@ void ReportCommandFailure(const char* sourceFile, int line);
 
 // A string of the string table in the status bar's first pane; 0 clears it.
 void SetMainStatusText(std::int32_t stringId);
+// "Undo restores your changes."
+constexpr std::int32_t kUndoBringsChangesText = 62225;
 CString GetMainWindowText();
 
 // Nothing happens when one of the four is null.

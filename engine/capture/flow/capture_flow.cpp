@@ -143,6 +143,10 @@ void CCaptureFlow::FollowMovedImage(const CFileSpec& file) {
     m_pShown->FollowTo(file);
 }
 
+const CImageSetting* CCaptureFlow::FindLeftChanges() const {
+    return m_pShown->FindLeftChanges();
+}
+
 bool CCaptureFlow::IsCurrentImage(const CFileSpec& file) const {
     return !file.GetName().empty() && file.IsEqual(GetCurrentImageSpec());
 }

@@ -124,6 +124,8 @@ public:
     // go with it.
     void FollowMovedImage(const CFileSpec& file);
     bool IsCurrentImage(const CFileSpec& file) const;
+    // Its changes of an earlier time that no file could take. Null for none.
+    const CImageSetting* FindLeftChanges() const;
     // Before another image takes the place of the current one, or other settings that of its own: stores what
     // the user has changed, or asks when the file can't be written. From then on there is none.
     void LeaveCurrentImage();

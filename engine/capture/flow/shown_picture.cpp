@@ -105,9 +105,26 @@ void CCaptureFlow::ShownPicture::RenumberSetting(std::int16_t index) {
 void CCaptureFlow::ShownPicture::Leave() {
     while (!StoreAllChanges() && WantsToTryAgain(m_file)) {
     }
+    if (HasChanges()) {
+        if (FindLeft() != m_left.end()) m_left.erase(FindLeft());
+        m_left.push_back({m_file.GetName(), m_captureDate, m_flow.m_imageData.MakeImageSetting()});
+    }
     m_settings.reset();
     m_settingIndex = -1;
     m_file = {};
+}
+
+// By now the file may be in another folder.
+auto CCaptureFlow::ShownPicture::FindLeft() const -> std::vector<LeftChanges>::const_iterator {
+    return std::ranges::find_if(m_left, [this](const LeftChanges& left) {
+        return left.name == m_file.GetName() && left.captureDate.IsEqual(m_captureDate);
+    });
+}
+
+const CImageSetting* CCaptureFlow::ShownPicture::FindLeftChanges() const {
+    const auto left = FindLeft();
+    const bool isNew = left != m_left.end() && !LookTheSame(*left->settings, *m_flow.CopySettingsInUse());
+    return isNew ? left->settings.get() : nullptr;
 }
 
 std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::CopyChanges() const {
@@ -126,6 +143,7 @@ bool CCaptureFlow::ShownPicture::StoreAllChanges() {
     if (!changed) return true;
     if (!IsInFile() || !WriteSettingsInUse()) return false;
     m_settings = std::move(changed);
+    if (const auto left = FindLeft(); left != m_left.end()) m_left.erase(left);
     return true;
 }
 

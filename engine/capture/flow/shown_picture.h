@@ -37,8 +37,10 @@ public:
     // What is in use comes from another picture. The file's own settings stay in its list.
     void KeepOwnSetting() { m_ownSetting = -1; }
     bool HasChanges() const { return CopyChanges() != nullptr; }
-    // Stores the changes. Where that fails, they are lost only with the user's consent.
+    // Stores the changes. Where that fails, the user is asked whether to try again.
     void Leave();
+    // Those that could not be stored when this picture was left. Null for none.
+    const CImageSetting* FindLeftChanges() const;
 
     // The picture stays. False when there are changes that can't be written.
     [[nodiscard]] bool StoreChanges();
@@ -63,6 +65,13 @@ private:
     bool ReplaceSetting(CRawImageFile& file);
     void KeepInputProfile(const CImageSetting& stored, CImageSetting& setting) const;
 
+    struct LeftChanges {
+        std::string name;
+        CDateTime captureDate;
+        std::unique_ptr<CImageSetting> settings;
+    };
+    std::vector<LeftChanges>::const_iterator FindLeft() const;
+
     CCaptureFlow& m_flow;
     CFileSpec m_file;
     CDateTime m_captureDate;
@@ -74,4 +83,5 @@ private:
     std::unique_ptr<CImageSetting> m_settings;
     bool m_isLastOfRun = false;
     std::unique_ptr<CImageSetting> m_setupForNext;
+    std::vector<LeftChanges> m_left;
 };

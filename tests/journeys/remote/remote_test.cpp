@@ -137,6 +137,30 @@ TEST_F(RemoteJourney, OnlyTheUserStartsTheServerAndOnlyItsPasswordOpensIt) {
     });
 }
 
+TEST_F(RemoteJourney, WorkOnACaptureOutlivesTheNextShotThoughAScriptHasMovedItsFile) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
+        WaitForPicture(user);
+        Press(user, kRotateClockwise);
+        std::filesystem::rename(HostInHome("shoot/Vase 001.qvx"), HostInHome("Vase 001.qvx"));
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Bowl")));
+        WaitForPicture(user);
+
+        for (int time = 0; time < 2; ++time) {
+            user.Do([this] { Form().OpenFiles({InHome("Vase 001.qvx")}); });
+            WaitForPicture(user);
+            EXPECT_EQ(GetImageDescription()->GetRotation(), time == 0 ? 0 : 90);
+            if (time == 0) user.Choose("Edit > Undo");
+            WaitForPicture(user);
+            EXPECT_EQ(GetImageDescription()->GetRotation(), 90);
+            user.Do([this] { Form().OpenFiles({InHome("shoot/Bowl 001.qvx")}); });
+            WaitForPicture(user);
+        }
+    });
+}
+
 TEST_F(RemoteJourney, ASetupIsWrittenWholeOrNotAtAll) {
     Run([&](User& user) {
         CWnd& window = StartServer(user);

@@ -29,6 +29,7 @@
 #include "platform/base/file_system.h"
 #include "platform/window/controls/button.h"
 #include "simulators/back/bank_back.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "simulators/scene/mark_target.h"
 #include "tests/support/engine/back_with_body.h"
@@ -162,8 +163,14 @@ TEST_F(ServiceJourney, TheWhiteCalibrationGivesTheScannerItsTables) {
         EXPECT_TRUE(FileOrFolderExists(file));
         EXPECT_TRUE(user.Control(Form(), kCaptureButton).IsWindowEnabled());
 
-        // Another scanner on the cable has its own file.
+        // Another scanner on the cable has its own file, and no prints are scanned before it is made.
+        Press(user, kCaptureButton);
+        EXPECT_EQ(user.Control(Form(), kTypeCombo).GetWindowText(), "A4");
+        EXPECT_TRUE(GetFrameManager().IsReflective(GetImageDescription()->GetFrame()));
         m_scanner->BecomeAnother("RT70009876");
+        user.ExpectBox("There is no white calibration for prints");
+        SaveAs(user, "print.tif");
+        EXPECT_FALSE(FileOrFolderExists(InHome("print.tif")));
         user.ExpectBox("White calibration was successfully finished");
         Finish(user, Open(user, "White Calibration", "White Calibration"), IDOK);
         const CString ofOther = GetDeviceScanner()->GetWhiteCalibrationPath(WhiteSet::kNormal).GetFullPath();

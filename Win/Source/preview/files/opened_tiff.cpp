@@ -29,7 +29,6 @@ constexpr LocationId kTiffSourceLocation = 21;
 constexpr std::int32_t kOpenedText = 41937;
 constexpr std::int32_t kShownAnewText = 62206;
 constexpr std::int32_t kUndoRestoresText = 62220;
-constexpr std::int32_t kUndoBringsChangesText = 62225;
 
 bool IsSameFile(const FileInformation& first, const FileInformation& second) {
     return first.volume == second.volume && first.fileIndex == second.fileIndex &&

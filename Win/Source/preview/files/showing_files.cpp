@@ -108,6 +108,10 @@ bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingInde
     GetApp()->GetMainFrame()->UpdateSetupSheetICMPage();
     const CFormStateScope updating(*this, kStateKeepView, false);
     m_pPreview->UpdatePreview();
+    if (const CImageSetting* changes = m_pCaptureFlow->FindLeftChanges()) {
+        m_pPreview->BeginHistoryWith(*changes);
+        SetMainStatusText(kUndoBringsChangesText);
+    }
     return true;
 } catch (...) {
     ReportCommandFailure(__FILE__, __LINE__);

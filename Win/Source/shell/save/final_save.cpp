@@ -5,6 +5,7 @@
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/colour/missing_profile.h"
+#include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
@@ -255,6 +256,9 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
             ProcessResult::kCancelled) {
         return SaveResult::kCancelled;
     }
+    // Another scanner may have taken the cable since the preview.
+    if (!m_app.GetPreviewWindow()->IsOpenedTiffShown())
+        m_app.GetPreviewWindow()->GetDeviceManager()->RefreshSelectedScanner();
     // Until it has been turned, the picture is there twice.
     const std::int64_t copies = GetImageDescription()->GetRotation() != 0 ? 2 : 1;
     const std::int64_t needed = copies * m_app.GetImageData()->GetOutputByteSize() + kHeaderBytes;
