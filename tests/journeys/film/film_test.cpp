@@ -559,6 +559,31 @@ TEST_F(FilmJourney, ScanningIntoRawFilesAgainDoesTheSame) {
     });
 }
 
+TEST_F(FilmJourney, ScansIntoRawFilesLieAsTheWindowShows) {
+    Run([&](User& user) {
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        Press(user, kCaptureButton);
+        Press(user, kMirror);
+        Press(user, kRotateClockwise);
+        struct Lie {
+            UINT changed;
+            std::int16_t rotation;
+            bool mirrored;
+        };
+        // The last one is only put upright, since each picture is held in another way.
+        for (const auto& [changed, rotation, mirrored] :
+             {Lie{0, 90, true}, {0, 90, true}, {kMirror, 270, false}, {kRotateClockwise, 0, false}}) {
+            if (changed != 0) Press(user, changed);
+            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+            WaitForPicture(user);
+            CRawImageFile file(Flow().GetCurrentImageSpec());
+            const CImageDescription& description = *file.GetCurrentSetting()->GetDescription();
+            EXPECT_EQ(description.GetRotation(), rotation);
+            EXPECT_EQ(description.GetMirror(), mirrored);
+        }
+    });
+}
+
 TEST_F(FilmJourney, AScanIntoRawFilesTakesTheChosenFrameAlsoWhileARawFileIsShown) {
     Run([&](User& user) {
         CPreferences& preferences = Flow().GetPreferences();

@@ -45,6 +45,16 @@ void RequirePlaceForRawFiles(const CFileSpec& newFile) {
         throw std::runtime_error("This folder can't take raw files. Please choose another one.");
 }
 
+// How the film lay in its last preview doesn't show beside a stored scan. A turn of that one alone says only
+// how the camera was held for it.
+void LayFilmAs(const CImageDescription& shown) {
+    CImageDescription& description = *GetImageDescription();
+    const bool isMirrored = description.GetMirror() != shown.GetMirror();
+    if (description.GetRotation() != shown.GetRotation())
+        description.SetRotation(isMirrored ? shown.GetRotation() : 0);
+    description.SetMirror(shown.GetMirror());
+}
+
 void ReportFailedScan(const CString& file, const CString& reason) {
     CString text = CString(GetLocalizedString("Qvx scan failed!", 41746)) + " ";
     if (!file.IsEmpty()) text += CString(GetLocalizedString("while scanning", 41772)) + " " + file;
@@ -87,6 +97,8 @@ bool CPreviewWindow::ScanToQvxFiles(const std::function<void()>& storeChoices) {
 
 void CPreviewWindow::PrepareRawFileScan() {
     m_pCaptureFlow->BeginNextFilm();
+    const bool showsStoredScan = m_pCaptureFlow->IsCurrentImageReal() && !UseCameraSetups();
+    const CImageDescription shown = *GetImageDescription();
     m_pCaptureFlow->LeaveCurrentImage();
     m_pPreview->ClearHistory();
     if (HasForeignSettings()) {
@@ -98,6 +110,7 @@ void CPreviewWindow::PrepareRawFileScan() {
         SetImageTitle("");
         m_pPreview->Deselect();
         m_pControls->modeSettings.RestoreCropOnFilm();
+        if (showsStoredScan) LayFilmAs(shown);
     }
     SelectCropTool();
     FillResolutionCombo();
