@@ -575,6 +575,8 @@ TEST_F(ViewJourney, ADroppedPictureIsAnOverlayThatMovesAndFollowsTheZoom) {
         EXPECT_EQ(moved.Width(), fitted.Width() - 200);
         EXPECT_NEAR(moved.Height(), moved.Width() / 2, 1);
         EXPECT_FALSE(View().HasCrop());
+        user.Drag(View(), {moved.right - 4, moved.CenterPoint().y}, {moved.left + 4, moved.CenterPoint().y});
+        EXPECT_EQ(place(), moved) << "it doesn't vanish";
         Act(user, [] { View().SetZoomPercent(200 * View().GetZoomFactor()); });
         EXPECT_NEAR(place().top, 2 * moved.top, 2);
         EXPECT_NEAR(place().Width(), 2 * moved.Width(), 3);

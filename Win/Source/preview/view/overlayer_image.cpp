@@ -16,6 +16,8 @@ namespace {
 constexpr int kEdgeMargin = 10;
 // So much of the picture always stays in the area.
 constexpr int kVisibleStrip = 10;
+// A smaller one could hardly be seen, or taken hold of.
+constexpr int kSmallestSide = 40;
 
 double GetAspect(CSize size) {
     return 1.0 * size.cx / size.cy;
@@ -134,7 +136,12 @@ bool COverlayerImage::HandleLButtonDown(CPoint point) {
                            moves ? 0 : static_cast<float>(1 / GetAspect({GetWidth(), GetHeight()})), 100);
     if (!tracker.Track(point, false, grip->handle)) return true;
 
-    m_rcPlace = m_rcChosenPlace = tracker.GetRect();
+    const CRect place = tracker.GetRect();
+    if (!moves && std::min(place.Width(), place.Height()) < m_owner.ScaleToClient(kSmallestSide)) {
+        m_owner.Invalidate(false);
+        return true;
+    }
+    m_rcPlace = m_rcChosenPlace = place;
     m_rcArea = GetArea();
     m_owner.Invalidate(false);
     return true;
