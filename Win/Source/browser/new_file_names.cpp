@@ -105,3 +105,14 @@ CFileSpec MakeNextJobFolder(const CFileSpec& parent, std::string base) {
     CreateFolderTree(path);
     return MakeFileSpec(path);
 }
+
+bool IsJobFolder(const CFileSpec& folder, const CFileSpec& parent) {
+    const std::string start = JoinFolder(parent.GetFullPath()).String();
+    std::string name = folder.GetFullPath();
+    if (start.empty() || !name.starts_with(start)) return false;
+    name.erase(0, start.size());
+    name.erase(name.find_last_not_of("\\/") + 1);
+    const std::size_t number = name.rfind(' ');
+    return name.find_first_of("\\/") == name.npos && number != name.npos &&
+           GetNumberInName(name, name.substr(0, number)) > 0;
+}

@@ -22,6 +22,8 @@ CFileSpec MakeNewFileSpec(const CFileSpec& folder, const std::string& base);
 
 // Makes the next job folder inside `parent`, and returns it.
 CFileSpec MakeNextJobFolder(const CFileSpec& parent, std::string base);
+// Whether its name says that it was made there.
+bool IsJobFolder(const CFileSpec& folder, const CFileSpec& parent);
 
 // Where scans into raw files go. The window that starts them sets it; it is empty before.
 inline CFileSpec gScanQvxDestination;

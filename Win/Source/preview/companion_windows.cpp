@@ -20,15 +20,6 @@
 #include "Win/Source/tools/texture/texture_window.h"
 #include "engine/foundation/application/application_services.h"
 
-namespace {
-
-void UpdateBatchSource() {
-    if (auto* window = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan))
-        window->UpdateSourceButtons();
-}
-
-}  // namespace
-
 namespace Companions {
 
 void SetHistogramPickers(bool cameraMode) {
@@ -60,6 +51,11 @@ void OnCameraGainChanged() {
 bool CloseColorInfoWindow() {
     auto* colorInfo = FindToolWindow<CColorInfoWindow>(ToolWindowId::ColorInfo);
     return colorInfo && colorInfo->ShowWindow(SW_HIDE);
+}
+
+void UpdateBatchSource() {
+    if (auto* window = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan))
+        window->UpdateSourceButtons();
 }
 
 void FollowScanner() {

@@ -21,6 +21,8 @@ void InvalidateTextureWindow();
 void OnCameraGainChanged();
 // True when the colour information window was open.
 bool CloseColorInfoWindow();
+// What the batch scan window offers depends on the holder and on what is shown.
+void UpdateBatchSource();
 // What the batch scan window and the one for scans into raw files offer depends on the scanner.
 void FollowScanner();
 // The window for scans into raw files offers the picture's crop. It must show so before the click that

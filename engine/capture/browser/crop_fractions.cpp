@@ -15,26 +15,29 @@ CropFractions GetCropFractions(const CImageData& shown) {
     const double height = shown.GetActiveSource()->GetMaxHeight();
     if (width == 0 || height == 0) return {};
     return {description->GetCropLeft() / width, description->GetCropRight() / width,
-            description->GetCropTop() / height, description->GetCropBottom() / height};
+            description->GetCropTop() / height, description->GetCropBottom() / height,
+            width * shown.GetActiveSource()->GetTakeResolution(0) / kCentimetresPerInch};
 }
 
 CropFractions GetCropFractions(const CImageDescription& description, CRawImageFile& image) {
     std::int32_t width = 0;
     std::int32_t height = 0;
     image.GetImageSize(width, height);
-    if (!description.HasCrop() || width <= 0 || height <= 0) return {};
+    if (!description.HasCrop() || width <= 0 || height <= 0) return {.imageWidth = double(width)};
     const double pixelsPerCentimetre = description.GetResolution() / kCentimetresPerInch;
     return {description.GetCropLeft() * pixelsPerCentimetre / width,
             description.GetCropRight() * pixelsPerCentimetre / width,
             description.GetCropTop() * pixelsPerCentimetre / height,
-            description.GetCropBottom() * pixelsPerCentimetre / height};
+            description.GetCropBottom() * pixelsPerCentimetre / height, double(width)};
 }
 
 void SetCropFractions(CImageDescription& description, const CropFractions& crop, CRawImageFile& image) {
-    if (crop.m_CropX1 == 0) return description.SetCrop(0, 0, 0, 0);
     std::int32_t width = 0;
     std::int32_t height = 0;
     image.GetImageSize(width, height);
+    const bool isScaled = description.GetZoom() != 100 && crop.imageWidth > 0 && width > 0;
+    if (isScaled) description.SetZoom(static_cast<float>(description.GetZoom() * crop.imageWidth / width));
+    if (crop.m_CropX1 == 0) return description.SetCrop(0, 0, 0, 0);
     if (width <= 0 || height <= 0 || description.GetResolution() == 0) return;
     const auto edge = [&description](std::int32_t pixels, double fraction) {
         return static_cast<float>(pixels * kCentimetresPerInch / description.GetResolution() * fraction);

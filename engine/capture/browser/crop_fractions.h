@@ -13,13 +13,16 @@ struct CropFractions {
     double m_CropX1 = 0;
     double m_CropY0 = 0;
     double m_CropY1 = 0;
+    // Of the image that it comes from, in pixels. 0 where an output size doesn't matter.
+    double imageWidth = 0;
 };
 
 // Of the image that is shown.
 CropFractions GetCropFractions(const CImageData& shown);
 // Of the image's own setting.
 CropFractions GetCropFractions(const CImageDescription& description, CRawImageFile& image);
-// Gives the description that part of the image, in centimetres at its own resolution.
+// Gives the description that part of the image, in centimetres at its own resolution. What was scaled to a
+// size gets that size again.
 void SetCropFractions(CImageDescription& description, const CropFractions& crop, CRawImageFile& image);
 
 // Where the crop of a file's current setting lies in its thumbnail, which is mirrored and turned already.

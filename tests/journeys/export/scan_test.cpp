@@ -185,6 +185,35 @@ TEST_F(ScanJourney, AMagazineGetsAJobFolderAndWrongNumbersAreRefused) {
     });
 }
 
+TEST_F(ScanJourney, TheStripAfterAMagazineIsFoundWholeAndIsNoPartOfItsJob) {
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&scanner](SimulatedDevices& devices) {
+        scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::BatchFeeder});
+    });
+    const std::string jobs = HostInHome("Desktop/LumiVista QV Jobfolder/");
+    std::filesystem::create_directories(jobs);
+    Run([&](User& user) {
+        CWnd& window = OpenWithAllGroups(user);
+        user.Enter(user.Control(window, kPercentage), "5");
+        user.Select(user.Control(window, kFilmType), "Positive");
+        user.Enter(user.Control(window, kJob), "Huber");
+        ScanPlaces(user, window, 1, 2);
+        ASSERT_EQ(ListDisk(jobs), Names{"Huber 001"});
+
+        scanner->Load(Holder::Strip24x36x4, Film::Slide);
+        user.Click(user.Control(window, kScan));
+        user.WaitUntilIdle();
+        EXPECT_FALSE(user.Control(window, kJob).IsWindowEnabled());
+        EXPECT_EQ(user.Control(window, kFrame).GetWindowText(), "Frame recognition");
+        EXPECT_THAT(user.Control(window, kDestination).GetWindowText().String(),
+                    testing::EndsWith("LumiVista QV Jobfolder\\"));
+        user.Click(user.Control(window, kScan));
+        WaitForTasks(user);
+        EXPECT_EQ(ListDisk(jobs).size(), 5U) << "the magazine's folder and four pictures";
+        EXPECT_EQ(ListDisk(jobs + "Huber 001").size(), 2U);
+    });
+}
+
 TEST_F(ScanJourney, AutoLevelsOfNegativesAgreeWithAutoCorrections) {
     Connect([](SimulatedDevices& devices) {
         devices.Attach<CSimulatedScanner>(

@@ -28,6 +28,7 @@
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/source/scanner_models.h"
 #include "platform/base/path.h"
+#include "platform/window/drawing/window_dc.h"
 
 using namespace ScanQvx;
 
@@ -39,8 +40,6 @@ constexpr int kChooseLocationItem = 0;
 constexpr int kFolderItem = 2;
 constexpr LocationId kScanLocation = 28;
 constexpr std::int32_t kCurrentSetupText = 3;
-// Only such a feeder has a holder of its own in each place.
-constexpr int kSlideFeederPlaces = 10;
 
 // The preferences count the items without the separator.
 int ToItem(std::int32_t option) {
@@ -142,6 +141,11 @@ void CScanQvxWindow::KeepChosenCropAndFilmType() const {
 
 bool CScanQvxWindow::IsFrameModeForced() const {
     return !m_scanner.CanFocus() || m_scanner.IsRollFilm() || ScansFeederRange();
+}
+
+// Which frames the next holder has is for the scanner to find out, unless the user chooses one.
+void CScanQvxWindow::EndForcedFrameMode() const {
+    if (IsFrameModeForced()) GetPreferences().SetAutoFrame(true);
 }
 
 bool CScanQvxWindow::IsRecognitionForced() const {
@@ -288,22 +292,34 @@ void CScanQvxWindow::StoreSetups() {
 
 // --- Destination ---
 
-// A scanner that takes a whole roll or magazine makes a folder for each, inside the destination.
 void CScanQvxWindow::ChooseDefaultDestination() {
-    const Scanner scanner = ReadScanner();
-    const bool makesFolders = scanner.IsRollFilm() || scanner.feederPlaces > kSlideFeederPlaces;
-    gScanQvxDestination = makesFolders ? FindJobFolder(GetPreferences()) : CFileSpec();
+    const CPreferences& preferences = GetPreferences();
+    gScanQvxDestination = ReadScanner().MakesFolders() ? FindJobFolder(preferences) : CFileSpec();
     const CPreviewWindow* form = GetMainPreviewWindow();
-    if (gScanQvxDestination.GetFullPath().empty() && form && form->GetThumbnailHandler())
-        gScanQvxDestination = form->GetThumbnailHandler()->GetCurrentFolder();
+    if (!gScanQvxDestination.GetFullPath().empty() || !form || !form->GetThumbnailHandler()) return;
+    gScanQvxDestination = form->GetThumbnailHandler()->GetCurrentFolder();
+    // The folder of a magazine was opened by its scan, and is for that order alone.
+    const CFileSpec parent = preferences.GetJobFolder();
+    if (IsJobFolder(gScanQvxDestination, parent)) gScanQvxDestination = parent;
 }
 
+// A path that is too long for the list loses its beginning.
 void CScanQvxWindow::ShowDestination() {
     const std::string folder = gScanQvxDestination.GetFullPath();
+    std::string shown = folder;
+    constexpr int arrowAndBorders = 40;
+    const int width = m_destinations.GetClientRect().Width() - arrowAndBorders;
+    const CClientDC dc(&m_destinations);
+    const std::string omission = "...";
+    for (std::size_t start = 0; dc.GetTextExtent(shown.c_str()).cx > width;) {
+        start = folder.find_first_of("\\/", start + 1);
+        if (start == folder.npos || start + 1 == folder.size()) break;
+        shown = omission + folder.substr(start);
+    }
     m_destinations.ResetContent();
     m_destinations.AddString(GetChooseLocationText());
     m_destinations.AddString(kComboSeparator);
-    if (!folder.empty()) m_destinations.AddString(folder.c_str());
+    if (!folder.empty()) m_destinations.AddString(shown.c_str());
     m_destinations.SetCurSel(folder.empty() ? kChooseLocationItem : kFolderItem);
 }
 

@@ -210,6 +210,11 @@ bool CScanQvxWindow::Scanner::IsRollFilm() const {
     return model == kScannerTQ;
 }
 
+// For each roll or magazine, inside the destination.
+bool CScanQvxWindow::Scanner::MakesFolders() const {
+    return IsRollFilm() || feederPlaces > kSlideFeederPlaces;
+}
+
 bool CScanQvxWindow::Scanner::CanFocus() const {
     return HasModePages() && model != kScannerT20;
 }
@@ -260,6 +265,7 @@ void CScanQvxWindow::RefreshFully(const Scanner& scanner, bool readPreferences) 
     if (!m_refreshed) m_hasChosenDestination = false;
     if (!m_hasChosenDestination) ChooseDefaultDestination();
     ShowDestination();
+    DlgItemEnable(this, kJob, scanner.MakesFolders());
 
     DlgItemEnable(this, kAutoFocus, scanner.CanFocus());
     DlgItemSetCheck(this, kAutoFocus, scanner.CanFocus() && GetImageDescription()->GetAutoFocus());
@@ -315,7 +321,10 @@ void CScanQvxWindow::OnScan() {
     (void)GetDeviceScanner()->EnsureConnected();
     if (const Scanner present = ReadScanner(); !m_refreshed || present != m_scanner) {
         // What was chosen for the next film isn't for another scanner, but for another holder.
-        if (m_refreshed && present.model == m_scanner.model) StoreChoices();
+        if (m_refreshed && present.model == m_scanner.model) {
+            StoreChoices();
+            EndForcedFrameMode();
+        }
         return Refresh();
     }
     if (!form->ConfirmLeavingImage()) return;
@@ -333,7 +342,7 @@ void CScanQvxWindow::OnScan() {
     // Such a scanner begins without them, whatever was chosen for another one.
     if (!m_scanner.CanFocus()) GetPreferences().SetAutoLevels(chosenAutoLevels);
     if (IsAppQuitting()) return;
-    if (IsFrameModeForced()) GetPreferences().SetAutoFrame(true);
+    EndForcedFrameMode();
     form->SyncFeederPosition();
     Refresh();
 }

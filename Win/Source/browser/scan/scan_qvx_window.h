@@ -56,6 +56,7 @@ private:
         bool operator==(const Scanner&) const = default;
         bool HasModePages() const;
         bool IsRollFilm() const;
+        bool MakesFolders() const;
         bool CanDetect() const { return HasModePages() && !IsRollFilm(); }
         bool CanFocus() const;
     };
@@ -66,6 +67,8 @@ private:
         std::vector<std::optional<std::int32_t>> choices;
     };
     static constexpr std::int32_t kNoFilmType = 255;
+    // Only such a feeder has a holder of its own in each place.
+    static constexpr int kSlideFeederPlaces = 10;
 
     // --- scan_qvx_window.cpp ---
 
@@ -93,6 +96,7 @@ private:
     // In the preferences, in place of what was scanned with.
     void KeepChosenCropAndFilmType() const;
     bool IsFrameModeForced() const;
+    void EndForcedFrameMode() const;
     bool IsRecognitionForced() const;
     void ApplyFrameRules();
     void ShowFrame(FrameId frameId);

@@ -263,6 +263,7 @@ void CPreviewWindow::ShowAcquiredImage() {
     UpdateApprovalState();
     m_pPreview->UpdatePreview();
     Companions::InvalidateTextureWindow();
+    Companions::UpdateBatchSource();
 }
 
 void CPreviewWindow::ClearCrop() {

@@ -68,6 +68,28 @@ TEST_F(SaveTaskTest, WritesEachKindOfFileWithTheSettingThatItWasGiven) {
     EXPECT_EQ(stored.GetSetting(2)->GetDescription()->GetRotation(), 90);
 }
 
+// The shown one is twice as large as the other.
+TEST_F(SaveTaskTest, GivesAllPicturesTheSizeThatWasChosenForTheShownOne) {
+    const CFileSpec large = Scan();
+    scanner->width /= 2;
+    scanner->height /= 2;
+    const CFileSpec small = Scan();
+    ASSERT_TRUE(flow->OpenImage(large));
+    imageData.SelectImageSource(kSourceFile);
+    description.SetZoom(75);
+    BrowserSaveOptions& options = browser.GetSaveOptions();
+    options.m_SaveFolder = File("");
+    options.m_bIndividualSettings = false;
+    for (const bool isCropped : {false, true}) {
+        if (isCropped) description.SetCrop(0, 0, 120 * 2.54f / 300, 80 * 2.54f / 300);
+        EXPECT_TRUE(browser.SaveImages(std::vector{small, large}));
+        while (flow->GetTaskManager().HasOpenTasks())
+            flow->PollTasks();
+        for (const char* name : {"Image 1.tif", "Image 2.tif"})
+            EXPECT_EQ(Describe(name), isCropped ? "90x60 R" : "180x120 R") << name;
+    }
+}
+
 TEST_F(SaveTaskTest, TellsThatTheSettingWasNotAddedToTheRawFile) {
     const CFileSpec source = Scan();
     const FullDisk full(std::filesystem::file_size(folder.Host(source.GetName())));
