@@ -465,6 +465,7 @@ private:
     void SelectPreferredSetup();
     void ShowAcquiredImage();
     void ClearCrop();
+    bool IsFreeWhileSaved() const;
     bool SaveOnce();
     void PrepareRawFileScan();
     void ScanFramesInto(const CFileSpec& folder);

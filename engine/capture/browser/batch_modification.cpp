@@ -465,7 +465,7 @@ CThumbnailHandler::FollowedFiles::FollowedFiles(CThumbnailHandler& handler, std:
     m_handler.m_followedFiles.push_back(this);
     for (const CFileSpec& file : files) {
         const CRawImageFile* listed = m_handler.FindImage(file);
-        m_captureDates.push_back(listed ? listed->GetCaptureDate() : CDateTime());
+        m_captureDates.push_back(listed ? listed->GetCaptureDate() : ReadCaptureDate(file));
     }
 }
 

@@ -11,6 +11,7 @@
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "engine/camera/protocol/back_codes.h"
 #include "engine/capture/devices/device.h"
@@ -190,6 +191,25 @@ TEST_F(CameraJourney, TheNeutralPickerMeasuresWhereTheUserClicksAndOnlyWhatIsSho
         user.Choose("Edit > Undo");
         WaitForPicture(user);
         EXPECT_LE(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 4);
+    });
+}
+
+TEST_F(CameraJourney, ShotsComeWhileTheUserStillChoosesHowToSaveTheOneBefore) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        user.ExpectFileDialog({InHome("first.jpg")});
+        user.Click(user.Control(Form(), kSaveButton));
+        CWnd& question = user.WaitForWindow("JPEG");
+        m_back->SetScene(std::make_shared<WarmScene>());
+        m_back->PressShutter();
+        user.WaitUntil([] { return Form().GetThumbnailHandler()->GetImageCount() == 2; });
+        user.WaitUntil([] { return !CBusyLock::IsBusy(); });
+        user.Click(user.Control(question, IDOK));
+        user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
+        WaitForPicture(user);
+        EXPECT_LE(GetCast(ReadChartInFile(Load("first.jpg"), PlaceOnSensor)), 10);
+        EXPECT_GT(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 20);
     });
 }
 

@@ -1,6 +1,7 @@
 // The Save button: a film scanner's final scan, or the finished file of an image that is stored already.
 
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "Win/Cross/Source/diagnostics/debug_options.h"
@@ -43,12 +44,14 @@ void CPreviewWindow::OnSave() {
     m_pPreview->ShowStatusMessage(0);
     // One that is refused says so now, and not behind the file dialog.
     m_pControls->outputSize.CommitPendingEdit();
-    const CDeviceCommand command;
+    // What is in a file already is saved in the background, and its picture stays free for the next shot.
+    std::optional<CDeviceCommand> command;
+    if (!IsFreeWhileSaved()) command.emplace();
     m_nLastScanKind = ScanKind::kFinalScan;
     if (!hasImage) return;
     SelectCropTool();
     ClearProgress();
-    m_pPreview->StopRendering();
+    if (command) m_pPreview->StopRendering();
 
     std::uint32_t& loopFlags = GetDebugOptions()->loopFlags;
     bool saved = SaveOnce();
@@ -60,8 +63,12 @@ void CPreviewWindow::OnSave() {
     if (saved) FollowOpenedTiff();
 }
 
+bool CPreviewWindow::IsFreeWhileSaved() const {
+    return IsTiffImageShown() && !IsOpenedTiffShown() && m_pCaptureFlow->IsCurrentImageReal();
+}
+
 bool CPreviewWindow::SaveOnce() try {
-    const ScopedValue running(m_bOperationRunning, true);
+    const ScopedValue running(m_bOperationRunning, !IsFreeWhileSaved());
     std::unique_ptr<CImageSetting> setting = IsOpenedTiffShown() ? CopyOutputSettingsOfTiff() : nullptr;
     CString path;
     const SaveResult result = GetApp()->FinalScanAndSave(path);

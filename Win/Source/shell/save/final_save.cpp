@@ -21,6 +21,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "common/scope_exit.h"
+#include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
@@ -150,6 +151,8 @@ SaveResult CFinalSave::Run(CString& path) {
     const CPreviewWindow* form = m_app.GetPreviewWindow();
     if (!form || !form->GetCaptureFlow()) return SaveResult::kCancelled;
     m_isBatch = !path.IsEmpty();
+    // A TIFF file that was opened is read again like a film; no capture stands behind it.
+    if (!m_isBatch && IsTiffSourceActive() && !form->IsOpenedTiffShown()) return SaveStored(path);
     // A batch switches dust repair on for each frame that wants it.
     const bool dustAfterwards = !m_isBatch && image.GetCorrection()->GetApplyDust();
     CICMColorManager* colors = m_app.GetColorManager();
@@ -165,16 +168,12 @@ SaveResult CFinalSave::Run(CString& path) {
         if (m_isBatch) throw std::length_error(excess.String());
         return ReportFailure(excess);
     }
-    // A TIFF file that was opened is read again like a film; no capture stands behind it.
-    const bool isStored = IsTiffSourceActive() && !form->IsOpenedTiffShown();
-    const SaveResult result = isStored ? QueueSave(path, asJpeg) : ScanAndSave(path, asJpeg);
-    if (!isStored) {
-        image.GetProgress()->End();
-        if (result == SaveResult::kDefaultFocus && !m_isBatch)
-            ShowMessageBox(DescribeScanError(ScanStatus::kNoAutoFocus), MB_ICONWARNING);
-        if (IsSaved(result) && !m_isBatch) m_app.OpenInExternalEditor(path, false);
-        if (IsSaved(result)) m_app.GetPreviewWindow()->UpdateFocusIndicator();
-    }
+    const SaveResult result = ScanAndSave(path, asJpeg);
+    image.GetProgress()->End();
+    if (result == SaveResult::kDefaultFocus && !m_isBatch)
+        ShowMessageBox(DescribeScanError(ScanStatus::kNoAutoFocus), MB_ICONWARNING);
+    if (IsSaved(result) && !m_isBatch) m_app.OpenInExternalEditor(path, false);
+    if (IsSaved(result)) m_app.GetPreviewWindow()->UpdateFocusIndicator();
     return result;
 }
 
@@ -209,10 +208,10 @@ CString CFinalSave::ProposeName() {
     return GetLocalizedString("Untitled", 41548) + std::to_string(m_untitledCount);
 }
 
-bool CFinalSave::AskForQuality() {
+bool CFinalSave::AskForQuality(std::int32_t mode) {
     CPreferences& preferences = *m_app.GetPreferences();
-    const std::optional<JpegOptions> chosen = AskJpegQuality(
-        preferences.GetJpegOptions(), GetImageCorrection()->GetMode() == kModeCMYK, m_app.GetPreviewWindow());
+    const std::optional<JpegOptions> chosen =
+        AskJpegQuality(preferences.GetJpegOptions(), mode == kModeCMYK, m_app.GetPreviewWindow());
     if (chosen) preferences.SetJpegOptions(*chosen);
     return chosen.has_value();
 }
@@ -232,16 +231,32 @@ CString CFinalSave::DescribeExcess(CImageData& image, bool asJpeg) {
 
 // --- A raw capture ---
 
-SaveResult CFinalSave::QueueSave(const CString& path, bool asJpeg) {
-    if (asJpeg && !AskForQuality()) return SaveResult::kCancelled;
+// A shot at the camera may take the picture's place while the user chooses a name.
+SaveResult CFinalSave::SaveStored(CString& path) {
+    CImageData& image = *m_app.GetImageData();
     CCaptureFlow& flow = *m_app.GetPreviewWindow()->GetCaptureFlow();
+    const CFileSpec shown = flow.GetCurrentImageSpec();
+    CThumbnailHandler::FollowedFiles followed(*flow.GetThumbnailHandler(), {shown});
+    std::unique_ptr<CImageSetting> setting = image.MakeImageSetting();
+    const CString excess = DescribeExcess(image, false), excessAsJpeg = DescribeExcess(image, true);
+    CICMColorManager* colors = m_app.GetColorManager();
+    if (!colors || ConfirmOutputProfiles({GetImageCorrection()}, *m_app.GetPreferences(), *colors))
+        path = AskForPath();
+    if (path.IsEmpty()) return SaveResult::kCancelled;
+
+    const bool asJpeg = IsJpegPath(path);
+    if (const CString& reason = asJpeg ? excessAsJpeg : excess; !reason.IsEmpty())
+        return ReportFailure(reason);
+    if (asJpeg && !AskForQuality(setting->GetCorrection()->GetMode())) return SaveResult::kCancelled;
+    const CFileSpec source = followed.files.front();
+    const bool isShown = flow.IsCurrentImage(source);
+    if (isShown ? flow.IsShownPictureReplaced() : !followed.DropReplaced().empty())
+        return ReportFailure(CPreviewWindow::DescribeReplacedPicture(source));
     const SaveOptions options{.openWhenDone = true,
                               .addSettingToFile = true,
                               .jpegOptions = m_app.GetPreferences()->GetJpegOptions()};
-    // A TIFF file that stands in for the device has no capture behind it.
-    const CFileSpec& source = flow.GetCurrentImageSpec();
-    if (flow.IsShownPictureReplaced()) return ReportFailure(CPreviewWindow::DescribeReplacedPicture(source));
-    if (source.GetName().empty() || flow.QueueSaveTask(source, MakeFileSpec(path), nullptr, options) == 0)
+    if (source.GetName().empty() ||
+        flow.QueueSaveTask(source, MakeFileSpec(path), isShown ? nullptr : std::move(setting), options) == 0)
         return ReportFailure(GetFileFailureText() + "\n" + path);
     flow.PollTasks();
     return SaveResult::kOK;
@@ -270,7 +285,7 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
     if (!m_isBatch && flow.GetPlaceOfPreview() != 0) description.SetFeederPosition(flow.GetPlaceOfPreview());
     if (!asJpeg) return WriteTiff(path, MakeProgressTitle(path));
 
-    if (!AskForQuality()) return SaveResult::kCancelled;
+    if (!AskForQuality(GetImageCorrection()->GetMode())) return SaveResult::kCancelled;
     const CString tiffPath = FindFreeTiffPath(path);
     m_app.GetImageData()->SetMakesJpeg(true);
     const ScopeExit reset([this] { m_app.GetImageData()->SetMakesJpeg(false); });

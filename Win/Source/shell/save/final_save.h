@@ -25,9 +25,9 @@ private:
     // Empty when the user cancels.
     CString AskForPath();
     CString ProposeName();
-    bool AskForQuality();
+    bool AskForQuality(std::int32_t mode);
     static CString DescribeExcess(CImageData& image, bool asJpeg);
-    SaveResult QueueSave(const CString& path, bool asJpeg);
+    SaveResult SaveStored(CString& path);
     SaveResult ScanAndSave(const CString& path, bool asJpeg);
     SaveResult WriteTiff(const CString& path, const CString& title);
     ScanStatus WriteImage(CNewFile& file, const CString& title);
