@@ -159,8 +159,12 @@ void CorrectColors(std::span<std::uint8_t> rgb, CImageCorrection& correction) {
 
 void ConvertToMonitor(std::span<std::uint8_t> rgb, const CImageCorrection& correction,
                       CColorManager& colorManager) {
-    CFileSpec profile = correction.GetRGBProfile();
-    static_cast<void>(colorManager.ValidateProfile(kProfileRGB, profile));
+    CFileSpec profile = correction.GetInputProfile();
+    static_cast<void>(colorManager.ValidateProfile(kProfileInput, profile));
+    if (profile.GetName().empty()) {
+        profile = correction.GetRGBProfile();
+        static_cast<void>(colorManager.ValidateProfile(kProfileRGB, profile));
+    }
     CFileSpec monitor;
     monitor.SetName(kMonitorProfileKey);
     colorManager.ApplyColorWorld8(CColorWorld(profile, monitor), rgb.data(),

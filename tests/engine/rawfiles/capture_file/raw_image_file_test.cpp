@@ -314,7 +314,7 @@ TEST(ThumbnailRenderingTest, MirrorsRotatesAndFollowsTheOutputType) {
     EXPECT_GT(render(kModeRGB, 0)[2], uncorrected[2]);
 }
 
-TEST(ThumbnailRenderingTest, EndsInTheMonitorsColors) {
+TEST(ThumbnailRenderingTest, GoesFromTheDevicesColorsToTheMonitors) {
     struct : CColorManager {
         void ApplyColorWorld8(const CColorWorld& world, std::uint8_t* pixels, std::int32_t count) override {
             EXPECT_EQ(world.GetProfileAt(0).GetName(), "Wide");
@@ -323,7 +323,8 @@ TEST(ThumbnailRenderingTest, EndsInTheMonitorsColors) {
         }
     } colors;
     CImageCorrection correction;
-    correction.SetRGBProfile(NamedFile("Wide"));
+    correction.SetInputProfile(NamedFile("Wide"));
+    correction.SetRGBProfile(NamedFile("Narrow"));
     Bytes rgb(6, 100);
     std::int32_t width = 2, height = 1;
     CRawImageFile::ApplySettingToThumbnail(rgb, width, height, CImageDescription(), correction, &colors);
