@@ -130,6 +130,7 @@ private:
     CWnd* GetDialogParent() const { return m_pDialogParent ? m_pDialogParent : GetBrowserWindow(); }
     void StoreSaveFolder() const;
     bool AskAndModify(CThumbnailJobOptions& options, bool hasCapture);
+    int CountOtherCrops(std::span<const CFileSpec> files, const CropFractions& crop);
     void RunModification(CThumbnailJobOptions& options, std::span<const CFileSpec> files);
     // Each false when the user cancels.
     bool AskSaveMode(std::span<const CFileSpec> files);

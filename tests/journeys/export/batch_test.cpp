@@ -179,6 +179,39 @@ TEST_F(BatchJourney, TheSettingsOfThePictureThatWasShownAreGivenThoughAnotherOne
     });
 }
 
+TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
+    Run([&](User& user) {
+        MakeScans(user);
+        const auto crop = [&](const char* name, double right) {
+            user.Do([&] { Form().ShowImage(InFolder(name)); });
+            WaitForPicture(user);
+            user.Drag(View(), ToView({0.2, 0.2}), ToView({right, 0.8}));
+            WaitForPicture(user);
+        };
+        const auto getWidth = [](const char* name) {
+            return CRawImageFile(InFolder(name)).GetCurrentSetting()->GetDescription()->GetCropWidth();
+        };
+        crop("b.qvx", 0.5);
+        crop("c.qvx", 0.9);
+        const double own = getWidth("b.qvx");
+        GetImageCorrection()->SetBrightness(17);
+        for (const int answer : {IDNO, IDYES}) {
+            SelectOnly(Folder(), {"a.qvx", "b.qvx"});
+            Folder().GetJobOptions().m_GroupOpen.fill(true);
+            PressInBrowser(user, "Modify...");
+            CWnd& dialog = user.WaitForWindow("Modify");
+            user.Click(user.Control(dialog, 1815));
+            user.Select(user.Control(dialog, 2070), "Current");
+            user.ExpectBox("another crop of their own: 1.", answer);
+            user.Click(user.Control(dialog, IDOK));
+            WaitForTasks(user);
+            EXPECT_EQ(CRawImageFile(InFolder("b.qvx")).GetCurrentSetting()->GetCorrection()->GetBrightness(),
+                      17);
+            EXPECT_NEAR(getWidth("b.qvx"), answer == IDNO ? own : 7 * own / 3, 0.02 * own);
+        }
+    });
+}
+
 TEST_F(BatchJourney, TheSettingsOfThePictureThatWasShownAreSavedWithThoughAnotherOneComes) {
     std::filesystem::create_directory(HostInHome("out"));
     Run([&](User& user) {

@@ -1,6 +1,7 @@
 // The browser's Modify command: its dialog, its run, and the windows that show what has changed.
 
 #include <algorithm>
+#include <cmath>
 
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
@@ -13,12 +14,37 @@
 #include "engine/capture/browser/crop_fractions.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/foundation/threads/progress.h"
+#include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/neutralization.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
+
+namespace {
+
+bool AreAlike(const CropFractions& one, const CropFractions& other) {
+    constexpr double rounding = 0.002;
+    return std::abs(one.m_CropX0 - other.m_CropX0) < rounding &&
+           std::abs(one.m_CropX1 - other.m_CropX1) < rounding &&
+           std::abs(one.m_CropY0 - other.m_CropY0) < rounding &&
+           std::abs(one.m_CropY1 - other.m_CropY1) < rounding;
+}
+
+// Somebody may have cropped each picture for itself, and only want the colours.
+bool WantsCropForAll(int croppedCount) {
+    return croppedCount == 0 ||
+           ShowMessageBox(
+               FormatText(GetLocalizedString("Pictures with another crop of their own: %i. Do you want to "
+                                             "replace it by the crop of the shown picture?",
+                                             62231),
+                          {croppedCount}),
+               MB_YESNO | MB_DEFBUTTON2 | MB_ICONWARNING) == IDYES;
+}
+
+}  // namespace
 
 bool CThumbnailHandlerPC::ModifySelected() {
     CThumbnailJobOptions& options = GetJobOptions();
@@ -88,9 +114,21 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     const bool isSelection = options.m_JobScope == JobScope::kSelected;
     if (const auto replaced = selected.DropReplaced(); isSelection && !replaced.empty())
         ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(replaced.front()), MB_ICONERROR);
-    RunModification(options, isSelection ? selected.files : GetFilesOfJob(options));
+    const std::vector<CFileSpec> files = isSelection ? selected.files : GetFilesOfJob(options);
+    if (options.GivesDefaultSetting() && !options.m_bKeepCrop)
+        options.m_bKeepCrop = !WantsCropForAll(CountOtherCrops(files, options.m_Crop));
+    RunModification(options, files);
     UpdateControls();
     return true;
+}
+
+int CThumbnailHandlerPC::CountOtherCrops(std::span<const CFileSpec> files, const CropFractions& crop) {
+    return static_cast<int>(std::ranges::count_if(files, [&](const CFileSpec& spec) {
+        CRawImageFile* file = GetCaptureFlow()->IsCurrentImage(spec) ? nullptr : FindImage(spec);
+        const CImageSetting* setting = file ? file->GetCurrentSetting() : nullptr;
+        return setting && setting->GetDescription()->HasCrop() &&
+               !AreAlike(GetCropFractions(*setting->GetDescription(), *file), crop);
+    }));
 }
 
 void CThumbnailHandlerPC::RunModifyJob(CThumbnailJobOptions& options, const CRawImageFile* image,
