@@ -33,6 +33,8 @@ enum FormMessage : unsigned {
     // wParam not 0: also the resolution.
     kMessageOutputPageChanged = 30320,
     kMessageRecycleFiles = 30321,
+    // Those of the work that is done between messages.
+    kMessageShowNotices = 30322,
     // wParam is the slider.
     kMessageOverlayOpacity = 30331,
     // Open the file that waits in GetPendingFilePath().

@@ -3,6 +3,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/companion_windows.h"
@@ -83,6 +84,8 @@ void CPreviewWindow::OnFormMessage(FormMessage message, WPARAM wParam, LPARAM lP
             return ApplyOverlayOpacity();
         case kMessageOpenPendingFile:
             return OpenWaitingFiles();
+        case kMessageShowNotices:
+            return CNoticesForLater::Show();
         case kMessageImagesModified:
             return;
     }

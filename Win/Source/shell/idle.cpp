@@ -1,8 +1,10 @@
 // What the application does between messages, and with each message before its window gets it.
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/system/tone_generator.h"
 #include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/form_codes.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -37,8 +39,13 @@ bool CApp::OnIdle(long count) {
     if (IsAppQuitting() || !form || !form->GetCaptureFlow()) return more;
     m_pToolWindows->TrackFocus();
     form->FinishPendingTool();
-    // The work may show a message, whose loop comes here again.
+    // The work may ask something, and the loop of the question comes here again.
     if (m_nIdleDepth == 1) {
+        // What needs no answer waits: the photographer may be far from the computer, and the back has room
+        // for a few shots only.
+        const CNoticesForLater notices([this] {
+            if (CPreviewWindow* window = GetPreviewWindow()) window->PostMessage(kMessageShowNotices);
+        });
         DoPeriodicWork(*form);
         form->FollowDevice();
     }

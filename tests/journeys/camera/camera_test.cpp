@@ -194,7 +194,7 @@ TEST_F(CameraJourney, TheNeutralPickerMeasuresWhereTheUserClicksAndOnlyWhatIsSho
     });
 }
 
-TEST_F(CameraJourney, ShotsComeWhileTheUserStillChoosesHowToSaveTheOneBefore) {
+TEST_F(CameraJourney, ShotsComeWhileTheUserStillChoosesHowToSaveTheOneBeforeAndSetsPreferences) {
     Run([&](User& user) {
         WaitForBack(user);
         Press(user, kCaptureButton);
@@ -210,6 +210,13 @@ TEST_F(CameraJourney, ShotsComeWhileTheUserStillChoosesHowToSaveTheOneBefore) {
         WaitForPicture(user);
         EXPECT_LE(GetCast(ReadChartInFile(Load("first.jpg"), PlaceOnSensor)), 10);
         EXPECT_GT(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 20);
+
+        user.Choose("Preferences");
+        CWnd& preferences = user.WaitForWindow("Preferences");
+        m_back->PressShutter();
+        user.WaitUntil([] { return Form().GetThumbnailHandler()->GetImageCount() == 3; });
+        user.WaitUntil([] { return !CBusyLock::IsBusy(); });
+        user.Click(user.Control(preferences, IDOK));
     });
 }
 

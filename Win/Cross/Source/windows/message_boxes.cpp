@@ -1,13 +1,25 @@
 #include "Win/Cross/Source/windows/message_boxes.h"
 
+#include <utility>
+#include <vector>
+
 #include "platform/base/error.h"
 #include "platform/base/thread.h"
+#include "platform/window/dialogs/dialog_window.h"
 #include "platform/window/resources/resources.h"
 #include "platform/window/window.h"
 
 namespace {
 
 constexpr int kProgramIcon = 110;
+constexpr UINT kButtonsMask = 0x0F;
+
+struct Notice {
+    MessageBoxRequest request;
+    int iconId;
+};
+const CNoticesForLater* keeper = nullptr;
+std::vector<Notice> notices;
 
 // Workers may show boxes, but windows are the main thread's.
 bool IsWorkerThread() {
@@ -20,6 +32,10 @@ CWnd* GetVisibleActiveWindow() {
 }
 
 int RunBox(MessageBoxRequest request, int iconId) {
+    if (!IsWorkerThread() && keeper && keeper->Keeps() && (request.type & kButtonsMask) == MB_OK) {
+        notices.push_back({std::move(request), iconId});
+        return IDOK;
+    }
     const CKeepForegroundWindow foreground;
     if (!IsWorkerThread()) {
         if (iconId != -1) request.icon = LoadIcon(iconId);
@@ -29,6 +45,31 @@ int RunBox(MessageBoxRequest request, int iconId) {
 }
 
 }  // namespace
+
+CNoticesForLater::CNoticesForLater(std::function<void()> announce)
+    : m_announce(std::move(announce)), m_dialog(GetModalDialog()) {
+    keeper = this;
+}
+
+CNoticesForLater::~CNoticesForLater() {
+    keeper = nullptr;
+    if (!notices.empty()) m_announce();
+}
+
+// A dialog that the user has opened beside the work says at once what is wrong in it.
+bool CNoticesForLater::Keeps() const {
+    return GetModalDialog() == m_dialog;
+}
+
+void CNoticesForLater::Show() {
+    // The work's own message loop may get here; they are announced once more at its end.
+    if (keeper) return;
+    for (Notice& notice : std::exchange(notices, {})) {
+        // Their windows may be gone by now.
+        notice.request.owner = GetVisibleActiveWindow();
+        RunBox(std::move(notice.request), notice.iconId);
+    }
+}
 
 CKeepForegroundWindow::CKeepForegroundWindow() : m_window(nullptr) {
     if (IsWorkerThread()) return;

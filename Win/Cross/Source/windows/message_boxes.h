@@ -22,6 +22,24 @@ void ShowSystemErrorMessage(const char* prefix = nullptr, const char* context = 
 // "LastErr:5", empty when there was none.
 CString GetLastErrorText();
 
+// While one lives, the main thread's boxes that need no answer are kept. For work that must go on whether or
+// not somebody sits at the computer.
+class CNoticesForLater {
+public:
+    // Called at the end when there are some, to have them shown once that work is over.
+    explicit CNoticesForLater(std::function<void()> announce);
+    ~CNoticesForLater();
+    CNoticesForLater(const CNoticesForLater&) = delete;
+    CNoticesForLater& operator=(const CNoticesForLater&) = delete;
+
+    bool Keeps() const;
+    static void Show();
+
+private:
+    const std::function<void()> m_announce;
+    const HWND m_dialog;
+};
+
 // Remembers the window in front, and brings it back to the top when the scope ends.
 class CKeepForegroundWindow {
 public:

@@ -18,6 +18,7 @@
 #include "Win/Source/setups/setup_sheet/setup_sheet.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/debug/debug_console.h"
+#include "Win/Source/shell/frame/device_notices.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/setup_list.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
@@ -152,11 +153,19 @@ void CMainFrame::UpdateSetupSheetICMPage() {
 }
 
 void CMainFrame::RunPreferencesSheet(CPreviewWindow& form) {
-    const CDeviceCommand command;
+    std::optional<CDeviceCommand> command(std::in_place);
     const CScannerTimes times(form, *GetApp()->GetPreferences());
     CPrefsWindow sheet(*GetApp()->GetPreferences(), form.IsCameraMode(), m_lastPreferencesPage, this);
-    const int result = DoModalWithAppDisabled(&sheet);
+    int result = IDCANCEL;
+    {
+        const CToolWindowsLock toolWindows;
+        const CDeviceNoticeLock notices;
+        // Shots are fetched meanwhile: a back has room for a few only.
+        command.reset();
+        result = DoModalWithAppDisabled(&sheet);
+    }
     if (IsAppQuitting()) return;
+    command.emplace();
 
     m_lastPreferencesPage = sheet.GetActiveIndex();
     const DebugOptions& options = *GetDebugOptions();
