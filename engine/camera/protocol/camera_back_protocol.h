@@ -475,6 +475,7 @@ private:
     void SelectSlot(std::int32_t slot, std::uint32_t id, bool held);
     void CheckSelectedSlot();
     bool DiscardSlot(std::int32_t slot, std::uint32_t id);
+    void GiveUpUnansweredShot();
     BackResult SendFileCommand(std::int32_t command, std::uint32_t length, BackFile file);
 
     BackResult WriteOldShotSettings(BackShot kind);

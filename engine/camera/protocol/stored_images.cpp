@@ -208,6 +208,14 @@ BackResult CCameraBackProtocol::SetArmImage(std::uint32_t address, bool firstFla
     return BackResult::kOK;
 }
 
+// The back may be taking it, though its answer with the number was lost.
+void CCameraBackProtocol::GiveUpUnansweredShot() {
+    const auto page = ReadMemoryPage();
+    if (!page) return;
+    for (const Slot& slot : page->GetSlots())
+        if (slot.state == SlotState::kFilling) m_unwantedIds.push_back(slot.id.image);
+}
+
 BackResult CCameraBackProtocol::ArmEditionBack() {
     if (!m_pInterface || !Is(BackType::kEdition)) return BackResult::kNotSupported;
     m_bytesTransferred = 0;

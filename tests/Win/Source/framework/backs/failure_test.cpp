@@ -335,11 +335,14 @@ TEST_F(BackFailure, ADarkFrameThatFailsIsNotFetchedAsAPicture) {
     cameraPreferences.m_bUseBlackShot = true;
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
     const std::size_t itsExposure = 5, itsHeader = 16;
-    for (const std::size_t command : {itsExposure, itsHeader}) {
-        back->Inject({.kind = Fault::Kind::SenseError, .after = command, .count = 1});
+    const std::uint8_t arm = 0xE1;
+    const Fault withoutItsNumber = {.kind = Fault::Kind::ShortAnswer, .opcode = arm};
+    for (const Fault& fault : {Fault{.kind = Fault::Kind::SenseError, .after = itsExposure},
+                               Fault{.kind = Fault::Kind::SenseError, .after = itsHeader}, withoutItsNumber}) {
+        back->Inject(fault);
         EXPECT_EQ(Capture(CaptureType::kFourShot), CaptureResult::kOK);
         Forget();
-        EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting)) << command;
+        EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting)) << fault.after;
         EXPECT_EQ(BankBack().CountHeldImages(), 0);
     }
 }
