@@ -11,6 +11,7 @@
 #include "platform/window/controls/static.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/dialog.h"
+#include "platform/window/dialogs/dialog_window.h"
 #include "platform/window/drawing/dc.h"
 #include "platform/window/messages/message_queue.h"
 #include "platform/window/native/native_window.h"
@@ -210,6 +211,10 @@ int ReportException(const CString& message, std::uint32_t type) {
 [[maybe_unused]] const bool reporterIsSet = (CException::SetReporter(ReportException), true);
 
 }  // namespace
+
+CWnd* GetWaitingMessageBox() {
+    return dynamic_cast<MessageBoxDialog*>(CWnd::FromHandle(GetModalDialog()));
+}
 
 int RunMessageBox(const MessageBoxRequest& request) {
     if (MessageQueue::Get().IsMainThread()) return RunHere(request);

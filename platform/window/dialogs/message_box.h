@@ -48,6 +48,8 @@ struct MessageBoxRequest {
 };
 // The pressed button: IDOK, IDCANCEL, IDYES, ...
 int RunMessageBox(const MessageBoxRequest& request);
+// The box that the user is to answer next; null when another dialog or none is open.
+CWnd* GetWaitingMessageBox();
 
 // With the application's name, owned by the active window.
 int AfxMessageBox(const char* text, UINT type = MB_OK, UINT helpContext = 0);

@@ -13,6 +13,7 @@
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/tool_window.h"
 #include "engine/foundation/application/application_services.h"
+#include "platform/window/dialogs/message_box.h"
 #include "platform/window/user_beside_work.h"
 
 constexpr std::int32_t kBusyText = 41922;
@@ -20,7 +21,8 @@ constexpr std::int32_t kBusyText = 41922;
 static int s_refusedClicks = 0;
 
 static std::vector<const CWnd*> GetFreeWindows() {
-    std::vector<const CWnd*> windows{GetRemoteServerDialog()};
+    // The buttons of a message box only end it.
+    std::vector<const CWnd*> windows{GetRemoteServerDialog(), GetWaitingMessageBox()};
     for (const ToolWindowEntry& entry : GetToolWindowTable())
         if (entry.Has(kToolWatchesWork)) windows.push_back(GetApp()->GetToolWindows().Get(entry.id));
     return windows;
