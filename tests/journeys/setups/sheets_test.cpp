@@ -235,6 +235,27 @@ TEST_F(SheetJourney, ASetupIsSavedRenamedAndDeleted) {
     });
 }
 
+TEST_F(SheetJourney, ThePictureKeepsItsSettingsWhenAnotherSetupIsDeleted) {
+    Run([](User& user) {
+        CWnd& first = OpenSheet(user, "Setup", "Setups");
+        ClickRow(user, first, "Standard Color Negative");
+        Push(user, first, "Save As...");
+        Answer(user, "Name", "Old");
+        Close(user, first, IDCANCEL);
+        Correction().SetBrightness(17);
+
+        CWnd& sheet = OpenSheet(user, "Setup", "Setups");
+        const CString inUse = Form().GetCurrentSetupName();
+        ClickRow(user, sheet, "Old");
+        user.ExpectBox("Old", IDYES);
+        Push(user, sheet, "Delete...");
+        Close(user, sheet, IDOK);
+        EXPECT_EQ(Form().GetCurrentSetupName(), inUse);
+        EXPECT_EQ(Correction().GetFilmType(), kFilmPositive);
+        EXPECT_EQ(Correction().GetBrightness(), 17);
+    });
+}
+
 TEST_F(SheetJourney, SaveAsReplacesASetupOfTheSameNameOnlyWithLeave) {
     Run([](User& user) {
         const auto saveWith = [&](const char* light, const char* name, int answer) {

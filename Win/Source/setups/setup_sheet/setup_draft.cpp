@@ -12,7 +12,10 @@ CSetupDraft::CSetupDraft(CSetupHandler& setups, CPreferences& preferences, const
                          const CImageDescription& description, std::int32_t setupId)
     : m_setups(setups), m_preferences(preferences), m_setupId(setupId) {
     m_correction.SetSourceKind(correction.GetSourceKind());
+    m_opened.correction.SetSourceKind(correction.GetSourceKind());
+    m_opened.setupId = setupId;
     CopyImageSetting(&correction, &description, &m_description, &m_correction);
+    CopyImageSetting(&correction, &description, &m_opened.description, &m_opened.correction);
 }
 
 std::string CSetupDraft::GetName() const {
@@ -70,9 +73,15 @@ bool CSetupDraft::Rename(const std::string& name) {
 }
 
 bool CSetupDraft::Delete() {
-    if (!m_setups.DeleteSetup(m_setupId)) return false;
-    const std::int32_t next = m_setups.GetDefaultSetupId();
-    if (!Load(next)) m_setupId = next;
+    const std::int32_t deleted = m_setupId;
+    if (!m_setups.DeleteSetup(deleted)) return false;
+    if (deleted == m_opened.setupId) {
+        m_setupId = m_opened.setupId = m_setups.GetDefaultSetupId();
+        return true;
+    }
+    m_setupId = m_opened.setupId;
+    m_profileOfShownPicture = m_opened.profileOfShownPicture;
+    CopyImageSetting(&m_opened.correction, &m_opened.description, &m_description, &m_correction);
     return true;
 }
 

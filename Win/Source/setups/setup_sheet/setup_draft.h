@@ -25,7 +25,9 @@ public:
     bool IsUserSetup() const;
 
     // The picture's own, which no setup gets. One that was read from a setup or chosen by the user is stored.
-    void SetProfileOfShownPicture(const CFileSpec& profile) { m_profileOfShownPicture = profile; }
+    void SetProfileOfShownPicture(const CFileSpec& profile) {
+        m_profileOfShownPicture = m_opened.profileOfShownPicture = profile;
+    }
 
     // All return false on failure, which changes nothing.
     bool Load(std::int32_t setupId);
@@ -34,7 +36,8 @@ public:
     bool SaveAs(const std::string& name);
     // A name that is taken gets a number.
     bool Rename(const std::string& name);
-    // The default setup takes its place.
+    // Brings back what the sheet was opened with. Settings whose own setup is deleted stay, as a changed default
+    // setup.
     bool Delete();
 
     void CopyTo(CImageCorrection& correction, CImageDescription& description) const;
@@ -48,4 +51,10 @@ private:
     CImageDescription m_description;
     std::int32_t m_setupId;
     CFileSpec m_profileOfShownPicture;
+    struct {
+        CImageCorrection correction;
+        CImageDescription description;
+        std::int32_t setupId;
+        CFileSpec profileOfShownPicture;
+    } m_opened;
 };
