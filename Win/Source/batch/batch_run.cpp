@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/batch/vol_check.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
@@ -168,6 +169,8 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
     userSettings.SetSetup(GetImageData()->GetName(), false);
     const bool wasFitted = m_form.GetPreview()->IsFitted();
 
+    // The frames after one that fails shall not wait for the user.
+    const CNoticesForLater notices(CNoticesForLater::Show);
     for (CBatchEntry* entry : entries) {
         if (m_stopped || IsAppQuitting() || GetApp()->IsExitPending()) break;
         // Another scanner may have taken the place of one that was unplugged.
@@ -207,7 +210,6 @@ void CBatchRun::Scan(CBatchEntry& entry) try {
     else
         entry.SetFailed(FormatText(GetLocalizedString("Failed (%i)", 62010), {result}));
 } catch (...) {
-    // No box: the frames after it shall not wait for the user.
     EndShownProgress();
     entry.SetFailed(GetLocalizedString("The file cannot be written", 62011));
 }

@@ -1,5 +1,6 @@
 #include "Win/Cross/Source/windows/message_boxes.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -33,7 +34,8 @@ CWnd* GetVisibleActiveWindow() {
 
 int RunBox(MessageBoxRequest request, int iconId) {
     if (!IsWorkerThread() && keeper && keeper->Keeps() && (request.type & kButtonsMask) == MB_OK) {
-        notices.push_back({std::move(request), iconId});
+        const auto isSame = [&](const Notice& notice) { return notice.request.text == request.text; };
+        if (std::ranges::none_of(notices, isSame)) notices.push_back({std::move(request), iconId});
         return IDOK;
     }
     const CKeepForegroundWindow foreground;
@@ -47,13 +49,11 @@ int RunBox(MessageBoxRequest request, int iconId) {
 }  // namespace
 
 CNoticesForLater::CNoticesForLater(std::function<void()> announce)
-    : m_announce(std::move(announce)), m_dialog(GetModalDialog()) {
-    keeper = this;
-}
+    : m_announce(std::move(announce)), m_dialog(GetModalDialog()), m_outer(std::exchange(keeper, this)) {}
 
 CNoticesForLater::~CNoticesForLater() {
-    keeper = nullptr;
-    if (!notices.empty()) m_announce();
+    keeper = m_outer;
+    if (!keeper && !notices.empty()) m_announce();
 }
 
 // A dialog that the user has opened beside the work says at once what is wrong in it.

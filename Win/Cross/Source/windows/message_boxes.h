@@ -38,6 +38,7 @@ public:
 private:
     const std::function<void()> m_announce;
     const HWND m_dialog;
+    const CNoticesForLater* const m_outer;
 };
 
 // Remembers the window in front, and brings it back to the top when the scope ends.
