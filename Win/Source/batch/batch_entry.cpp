@@ -125,6 +125,9 @@ bool CBatchEntry::AskForPath(CWnd* parent, const CString& reason) {
     const auto dialog = CreateFileDialog(OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_PATHMUSTEXIST,
                                          GetFileNameFromPath(m_path, true), false, ".tif",
                                          "Tiff Files|*.tif;*.tiff||", parent, kBatchLocation, title);
+    // The frame may belong to another film than the last one that was added.
+    if (const CString folder = GetPathFolder(m_path); FileOrFolderExists(folder))
+        dialog->m_initialFolder = folder;
     if (dialog->m_initialFolder.IsEmpty()) dialog->m_initialFolder = GetShellFolderPath("My Pictures");
     if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
     // A batch writes TIFF files, whatever type was typed. The dialog has added its own, and asked about that

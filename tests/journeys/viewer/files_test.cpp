@@ -397,6 +397,9 @@ TEST_F(FilesJourney, ARawTiffIsImportedAndAFailureLeavesNoFile) {
         Open(user, {"Lake 017"});
         user.Enter(user.Control(Window(), Viewer::kNewImageNameEdit), "Lake");
         EXPECT_EQ(Icons().MakeNewFileSpec().GetName(), "Lake 018.qvx");
+        Form().GetThumbnailHandler()->SetFilterText("Nobody");
+        EXPECT_EQ(Icons().MakeNewFileSpec().GetName(), "Lake 018.qvx");
+        Form().GetThumbnailHandler()->SetFilterText("");
         std::ofstream(HostInHome("junk.tif")) << "no picture";
         user.ExpectFileDialog({InHome("junk.tif")});
         user.ExpectBox("failed");

@@ -111,6 +111,9 @@ void CIconViewer::SaveOrLoadSelected() {
 }
 
 CFileSpec CIconViewer::MakeNewFileSpec() const {
+    // A search hides files whose numbers are taken all the same.
+    if (m_pThumbnailHandler && !m_pThumbnailHandler->GetFilterText().empty())
+        return ::MakeNewFileSpec(m_Location, GetNewImageName().String());
     std::vector<std::string> names;
     for (std::int32_t index = 0; index < GetIconCount(); ++index)
         names.push_back(GetIconFileSpec(index).GetName());
