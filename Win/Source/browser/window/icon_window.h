@@ -120,6 +120,8 @@ private:
     const std::unique_ptr<CIconViewer> m_viewer;
     // The current folder, while it is known to be gone.
     CString m_lostFolder;
+    // With its volume.
+    std::pair<CString, std::uint64_t> m_seenFolder;
     bool m_isSortAscending = true;
     // From the template.
     int m_leastHeight = 0;

@@ -77,7 +77,12 @@ void CIconWindow::FillLocationCombo() {
 }
 
 void CIconWindow::SwitchToFolder(const CString& folder, bool force) {
-    if (!GetThumbnailHandler() || (!force && folder == GetCurrentFolder())) return;
+    if (!GetThumbnailHandler()) return;
+    // Chosen again, since it may be another one under that name.
+    if (!force && folder == GetCurrentFolder()) {
+        m_viewer->RestartDirectoryWatch();
+        return m_viewer->Refresh();
+    }
     GetThumbnailHandler()->DeleteTasks();
     m_viewer->SetLocation(ToFolderSpec(folder), true);
     m_viewer->Invalidate();
@@ -172,7 +177,15 @@ void CIconWindow::OnStorageChanged() {
     if (lost.IsEmpty() || !GetThumbnailHandler()) return;
     // There may be no other folder. The user is asked once, and sees the files when it is back.
     const bool wasLost = lost == m_lostFolder;
-    if (FolderExists(lost) != wasLost) return;
+    FileInformation now;
+    const bool exists = GetFileInformation(lost, now) && now.isFolder;
+    if (exists != wasLost) {
+        const std::pair<CString, std::uint64_t> seen(lost, exists ? now.volume : 0);
+        const std::pair<CString, std::uint64_t> former = std::exchange(m_seenFolder, seen);
+        // Another disk has been mounted there.
+        if (exists && former.first == lost && former.second != now.volume) SwitchToFolder(lost, true);
+        return;
+    }
     if (wasLost) {
         m_lostFolder.Empty();
         return SwitchToFolder(lost, true);
