@@ -142,6 +142,14 @@ bool CBatchEntry::AskForPath(CWnd* parent, const CString& reason) {
     return true;
 }
 
+void CBatchEntry::NoteFile() {
+    m_notedFile = gStreamFactory->GetFileVersion(MakeFileSpec(m_path));
+}
+
+bool CBatchEntry::HasFileAsNoted() const {
+    return m_notedFile == gStreamFactory->GetFileVersion(MakeFileSpec(m_path));
+}
+
 void CBatchEntry::SetState(BatchState state) {
     m_state = state;
     // The leave was for the file that has been replaced now.

@@ -4,9 +4,11 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
@@ -61,6 +63,9 @@ public:
     // user hasn't asked for it. False when the user cancels.
     bool AskForPath(CWnd* parent, const CString& reason = {});
     bool ReplacesFile() const { return m_replacesFile; }
+    // Once all questions are answered. Until its scan another file may come to the name, on another disk too.
+    void NoteFile();
+    bool HasFileAsNoted() const;
 
     BatchState GetState() const { return m_state; }
     void SetState(BatchState state);
@@ -88,6 +93,7 @@ private:
     std::int32_t m_holder = 0;
     CString m_path;
     bool m_replacesFile = false;
+    std::optional<FileVersion> m_notedFile;
     BatchState m_state = BatchState::Waiting;
     CString m_failure;
 };

@@ -124,6 +124,7 @@ bool CBatchRun::CheckFiles(const std::vector<CBatchEntry*>& entries) {
         } while (entry->GetDrive() != drive);
     }
     FailNamesakes(entries);
+    std::ranges::for_each(entries, &CBatchEntry::NoteFile);
 
     const auto isWaiting = [](const CBatchEntry* entry) { return entry->GetState() == BatchState::Waiting; };
     const auto hasNoRoom = [&](const CBatchEntry* entry) {
@@ -194,6 +195,8 @@ void CBatchRun::Scan(CBatchEntry& entry) try {
         return entry.SetFailed(GetLocalizedString("The scanner has no such frame", 62009));
     if (!GetDeviceScanner()->IsCropInFrame(entry.GetDescription()))
         return entry.SetFailed(GetLocalizedString("The crop lies outside the frame", 62217));
+    if (!entry.HasFileAsNoted())
+        return entry.SetFailed(GetLocalizedString("Another file has this name by now", 62232));
     if (GetApp()->GetPreferences()->GetPreviewBatch() || ShowsStoredImage(m_form)) {
         m_pShownEntry = &entry;
         if (!ShowBatchEntry(m_form, entry, true) || m_stopped) return BreakOff(entry);

@@ -88,8 +88,10 @@ CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
     }
 }
 
-CFileSpec MakeNewFileSpec(const CFileSpec& folder, const std::string& base) {
-    return MakeNewFileSpec(folder, base, ListEntries(JoinFolder(folder.GetFullPath())));
+CFileSpec MakeNewFileSpecUnseen(const CFileSpec& folder, const std::string& base,
+                                std::vector<std::string> formerNames) {
+    std::ranges::move(ListEntries(JoinFolder(folder.GetFullPath())), std::back_inserter(formerNames));
+    return MakeNewFileSpec(folder, base, formerNames);
 }
 
 CFileSpec MakeNextJobFolder(const CFileSpec& parent, std::string base) {

@@ -5,6 +5,7 @@
 
 #include <span>
 #include <string>
+#include <vector>
 
 #include "engine/foundation/streams/file_spec.h"
 #include "platform/base/string.h"
@@ -17,8 +18,9 @@ std::string GetRefusedCharacters(const CString& folder);
 CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
                           std::span<const std::string> listedNames);
 
-// The same for a folder that the browser doesn't show.
-CFileSpec MakeNewFileSpec(const CFileSpec& folder, const std::string& base);
+// The same for a folder of which the browser doesn't show all files, and with names that are no longer there.
+CFileSpec MakeNewFileSpecUnseen(const CFileSpec& folder, const std::string& base,
+                                std::vector<std::string> formerNames);
 
 // Makes the next job folder inside `parent`, and returns it.
 CFileSpec MakeNextJobFolder(const CFileSpec& parent, std::string base);

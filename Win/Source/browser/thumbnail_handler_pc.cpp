@@ -124,9 +124,11 @@ bool CThumbnailHandlerPC::RenameFile(const CFileSpec& file, const std::string& n
 }
 
 CFileSpec CThumbnailHandlerPC::GetNewImageFileSpec() {
-    if (m_destination) return MakeNewFileSpec(m_destination->folder, m_destination->name);
+    if (m_destination)
+        return MakeNewFileSpecUnseen(m_destination->folder, m_destination->name,
+                                     GetKeptNames(m_destination->folder));
     if (m_pView) return m_pView->MakeNewFileSpec();
-    std::vector<std::string> names;
+    std::vector<std::string> names = GetKeptNames(GetCurrentFolder());
     for (std::int32_t index = 0; index < GetImageCount(); ++index)
         names.push_back(GetImage(index)->GetFileSpec().GetName());
     return MakeNewFileSpec(GetCurrentFolder(), "", names);

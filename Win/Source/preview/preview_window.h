@@ -210,7 +210,9 @@ public:
     bool IsOpenedTiffWritten() const;
     // Before a picture takes its place that nobody here has asked for. Undo brings the user's changes when
     // the file is opened again.
-    void KeepTiffChanges();
+    void KeepTiffChanges(bool isUserAsked);
+    // At the program's end, about those that nobody was asked about.
+    bool ConfirmForgettingTiffs() const;
     // Shows it anew then, without corrections. True when that was so.
     bool FollowOpenedTiff();
     // Setups ask for the device's profile, which says nothing about the colours of an opened file.
@@ -550,6 +552,7 @@ private:
         CFileSpec file;
         FileInformation version;
         std::unique_ptr<CImageSetting> changes;
+        bool isUserAsked;
     };
     std::vector<LeftTiff> m_leftTiffs;
 };

@@ -136,6 +136,11 @@ BackResult CopyFile(CCamera& camera, BackFile file, CProgress* progress) {
         stream->Write(chunk.data(), static_cast<std::int32_t>(chunk.size()));
         SetProgressFraction(progress, kSelectionShare + (1 - kSelectionShare) * done / size);
     }
+    // Another back may have taken the cable, and gone on with its own file.
+    if (camera.GetProtocol()->IsSameBack() == false) {
+        stream->SetLength(0);
+        return BackResult::kUnavailable;
+    }
     stream->Flush();
     return result;
 }

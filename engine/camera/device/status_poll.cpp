@@ -71,19 +71,16 @@ BackStatus CCamera::FollowBackStatus() {
     return report.Has(kBackIdle) ? PollStartedBack(report) : GetWorkingStatus(report);
 }
 
-// The status of a back tells only of another one that speaks the same language, and the edition back's not
-// even of that.
+// Only the status of a bank back tells of another one, and only of one that speaks the same language.
 bool CCamera::IsOtherBack() {
     const BackType former = GetBackType();
     if (!m_pProtocol->InquireAndIdentify(false)) return false;
     SetFlag(kMayBeOtherBack, false);
     if (GetBackType() != former) return true;
-    if (former != BackType::kEdition) return false;
-    CModePageMarloID page;
-    const BackResult result = m_pProtocol->ReadModePage(page);
-    SetFlag(kMayBeOtherBack, result != BackResult::kOK);
-    return result == BackResult::kOK &&
-           page.Get(page.kControllerSerialNumber) != m_pProtocol->GetSerialNumber();
+    if (former != BackType::kEdition && former != BackType::kOld) return false;
+    const std::optional<bool> isSame = m_pProtocol->IsSameBack();
+    SetFlag(kMayBeOtherBack, !isSame);
+    return isSame == false;
 }
 
 bool CCamera::IsOccupied() {

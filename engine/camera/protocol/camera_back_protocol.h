@@ -76,6 +76,8 @@ public:
     bool VerifyIdentification();
     void RefreshIdentification();
     BackResult ReadBackInfo();
+    // Whether the back on the cable has the serial number that is known. Nothing when it doesn't answer.
+    std::optional<bool> IsSameBack();
     bool VerifyBackInfo();
     BackResult EnsureBackInfo();
 

@@ -257,6 +257,13 @@ std::optional<CCameraBackProtocol::Identity> CCameraBackProtocol::ReadIdentity(b
     return std::nullopt;
 }
 
+std::optional<bool> CCameraBackProtocol::IsSameBack() {
+    const std::optional<Identity> identity = ReadIdentity(Is(BackType::kOld));
+    if (!identity) return std::nullopt;
+    const bool isFirst = Is(BackType::kOld) && !HasInfo();
+    return isFirst || identity->serial == GetSerialNumber();
+}
+
 bool CCameraBackProtocol::VerifyIdentification() {
     const std::optional<Identity> identity = ReadIdentity(false);
     return identity && m_Ident.valid && identity->serial == m_Ident.serial &&

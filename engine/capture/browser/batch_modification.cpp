@@ -267,7 +267,9 @@ private:
 
         CImageDescription& description = *setting->GetDescription();
         const CImageSetting* current = file.GetCurrentSetting();
-        SetCropFractions(description, m_options.m_bKeepCrop ? GetCropInUse(file) : m_options.m_Crop, file);
+        const CropFractions own = GetCropInUse(file);
+        const bool keepsCrop = m_options.m_bKeepCrop || (m_options.m_bKeepOwnCrops && IsCrop(own));
+        SetCropFractions(description, keepsCrop ? own : m_options.m_Crop, file);
         description.SetCaptureType(file.GetShotMode());
         if (current && !IsCapture(file)) description.SetFrame(current->GetDescription()->GetFrame(), -1);
         return setting;

@@ -8,6 +8,12 @@
 #include "engine/pipeline/source/scanner_models.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
+bool IsCrop(const CropFractions& crop) {
+    constexpr double rounding = 0.002;
+    const double smallerSide = std::min(crop.m_CropX1 - crop.m_CropX0, crop.m_CropY1 - crop.m_CropY0);
+    return crop.m_CropX1 != 0 && smallerSide < 1 - rounding;
+}
+
 CropFractions GetCropFractions(const CImageData& shown) {
     const CImageDescription* description = shown.GetDescription();
     if (!description || !shown.GetActiveSource()) return {};

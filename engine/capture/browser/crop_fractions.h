@@ -17,6 +17,9 @@ struct CropFractions {
     double imageWidth = 0;
 };
 
+// Whether it leaves something out.
+bool IsCrop(const CropFractions& crop);
+
 // Of the image that is shown.
 CropFractions GetCropFractions(const CImageData& shown);
 // Of the image's own setting.

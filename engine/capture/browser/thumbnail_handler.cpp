@@ -24,6 +24,17 @@ CThumbnailHandler::~CThumbnailHandler() {
 
 // --- Looking up ---
 
+std::vector<std::string> CThumbnailHandler::GetKeptNames(const CFileSpec& folder) const {
+    const auto withoutEnd = [](std::string path) {
+        path.erase(path.find_last_not_of('\\') + 1);
+        return path;
+    };
+    std::vector<std::string> names;
+    for (const CFileSpec& taken : m_takenNames)
+        if (withoutEnd(taken.GetPath()) == withoutEnd(folder.GetFullPath())) names.push_back(taken.GetName());
+    return names;
+}
+
 std::int32_t CThumbnailHandler::GetImageCount(ImageList list) const {
     return static_cast<std::int32_t>(list == ImageList::kFull ? m_FullList.size() : m_VisibleList.size());
 }

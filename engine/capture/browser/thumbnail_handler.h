@@ -253,6 +253,9 @@ public:
     std::optional<CFileSpec> CopyBankToFolder(JobScope scope, const CFileSpec& folder, CProgress* progress);
     // Lists such a copy in place of the back; with an empty CFileSpec, the back again.
     void OpenLocalCopy(const CFileSpec& indexFile, CProgress* progress);
+    // Another program may have fetched a new picture by now, and would replace it by the next one of its name.
+    void KeepName(const CFileSpec& taken) { m_takenNames.push_back(taken); }
+    std::vector<std::string> GetKeptNames(const CFileSpec& folder) const;
     // The input profile for the pictures of the back.
     CFileSpec GetBackDeviceProfile(std::int32_t serial);
 
@@ -371,6 +374,7 @@ private:
     std::vector<CRawImageFile*> m_VisibleList;
     std::deque<CRawImageFile*> m_WorkList;
     std::deque<CFileSpec> m_PendingFiles;
+    std::vector<CFileSpec> m_takenNames;
     std::int32_t m_CurrentIndex = kNoImage;
     SortKey m_SortKey = SortKey::kName;
     bool m_bSortDescending = false;

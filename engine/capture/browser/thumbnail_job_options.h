@@ -30,6 +30,8 @@ struct CThumbnailJobOptions {
     CropFractions m_Crop;
     // A setup has no crop, and each image keeps its own.
     bool m_bKeepCrop = false;
+    // Only those that have been cropped do.
+    bool m_bKeepOwnCrops = false;
     bool GivesDefaultSetting() const { return m_bApplySetting && m_SettingMode != JobSettingMode::kAdd; }
 
     bool m_bRename = false;

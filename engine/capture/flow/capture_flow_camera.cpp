@@ -181,10 +181,12 @@ CaptureResult CCaptureFlow::TakePicture(bool temporary) {
     const CaptureResult result = ShootInto(planes, target);
     GetCaptureProgress(temporary || m_nCaptureType == CaptureType::kSingleShot).End();
     const CapturePointer capture = m_captures.EndShot();
-    if (result == CaptureResult::kOK)
+    if (result == CaptureResult::kOK) {
+        if (!temporary) m_pThumbnailHandler->KeepName(target);
         return ShowNewCapture(planes, capture) ? result : CaptureResult::kFailed;
+    }
     if (capture) capture->GetRawFile().Close();
-    gStreamFactory->RemoveFile(target);
+    RemoveUnfinishedFile(target);
     RefreshInBrowser(target, true);
     return result;
 }
@@ -222,6 +224,7 @@ CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpe
     if (!gStreamFactory->OpenFileStream(target)->IsOK()) return CaptureResult::kNotWritten;
     m_captures.BeginShot(capture);
     CRawImageFile& file = capture->GetRawFile();
+    file.ExpectEmpty();
     AddCaptureSetting(file, m_imageData.GetNameOfCopy(), true);
     m_pPixelCorrection->SetEnabled(GetDebugValue(DebugValue::kCameraPixelCorrection) != 0);
     BuildPreviewChain();

@@ -7,6 +7,7 @@
 #include "engine/capture/devices/device_manager.h"
 #include "engine/capture/flow/frame_scan.h"
 #include "engine/capture/flow/scan_batch.h"
+#include "engine/capture/flow/stored_image.h"
 #include "engine/colour/color_manager.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
@@ -224,10 +225,11 @@ ScanStatus CCaptureFlow::ScanFrameToRawFile(const std::string& settingName) {
     description.SetCrop(0, 0, 0, 0);
 
     if (IsWholeScan(status)) {
+        m_pThumbnailHandler->KeepName(target);
         scan->MakeCurrentImage();
     } else {
         scan.reset();
-        gStreamFactory->RemoveFile(target);
+        RemoveUnfinishedFile(target);
         // The scan has written over the large copy of the image that was shown.
         if (!m_bScanImage) ClearCurrentImage();
     }

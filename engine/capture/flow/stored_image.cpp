@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/devices/scanner/scanner_tiff.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
@@ -21,6 +22,10 @@ void DescribeSource(CScannerTIFF& scanner, const std::optional<CSourceInfo>& sou
     const bool isScan = source && source->GetSourceKind() == RawSourceKind::kFilmScan;
     scanner.SetForcedResolution(isScan ? static_cast<float>(source->GetScanValueB()) : 0.0f);
     scanner.SetNoiseLevel(isScan ? source->GetNoiseLevel() : 0.0f);
+}
+
+void RemoveUnfinishedFile(const CFileSpec& file) {
+    if (!CRawImageFile(file).IsKnownRawFile()) gStreamFactory->RemoveFile(file);
 }
 
 bool WritePreviewPair(CRawImageFile& file, std::span<const std::uint16_t> corrected,

@@ -9,6 +9,7 @@
 #include "engine/foundation/geometry/xrect.h"
 #include "engine/rawfiles/capture_file/source_info.h"
 
+class CFileSpec;
 class CImageDescription;
 class CRawImageFile;
 class CScannerTIFF;
@@ -24,6 +25,8 @@ inline constexpr std::uint16_t kNoResolutionUnit = 1;
 CXRect GetCropInPixels(const CImageDescription& description);
 // Dust repair and sharpening treat a stored scan by the resolution and noise that it was made with.
 void DescribeSource(CScannerTIFF& scanner, const std::optional<CSourceInfo>& source);
+// Another disk may have come to its place, with a whole picture of that name.
+void RemoveUnfinishedFile(const CFileSpec& file);
 // Both previews of a file, from 14-bit RGB.
 bool WritePreviewPair(CRawImageFile& file, std::span<const std::uint16_t> corrected,
                       std::span<const std::uint16_t> uncorrected, std::int32_t width, std::int32_t height);

@@ -103,6 +103,8 @@ bool CRawImageFile::OpenFile(bool readOnly) {
     if (m_fileSpec.GetFullPath().empty()) return false;
     // The factory makes a file that is missing.
     if ((readOnly || m_hadContents) && !gStreamFactory->FileExists(m_fileSpec)) return false;
+    if (!readOnly && m_isNew && gStreamFactory->GetFileVersion(m_fileSpec).value_or(FileVersion()).size != 0)
+        return false;
     // Opening it would take the user's write protection away.
     if (!readOnly && gStreamFactory->IsMarkedReadOnly(m_fileSpec)) return false;
     std::unique_ptr<CWriteClaim> claim = readOnly ? nullptr : CWriteClaim::Take(m_fileSpec.GetFullPath());
@@ -114,6 +116,7 @@ bool CRawImageFile::OpenFile(bool readOnly) {
     auto stream = std::make_unique<CWatchedStream>(std::move(file), std::move(claim));
     m_pDirectory = std::make_unique<CImageFileDirectory>(stream.get(), true);
     m_pStream = std::move(stream);
+    m_isNew &= readOnly;
     TakeImageSize();
     return true;
 }

@@ -105,6 +105,9 @@ public:
 
     // --- The file ---
 
+    // It was made for a new picture. Until that is there another disk may have come to its place, with a picture
+    // of that name, which is then not opened for writing.
+    void ExpectEmpty() { m_isNew = true; }
     // Closes it first when it is open in the other mode. False when it cannot be opened.
     bool Open(bool readOnly) override;
     // Doesn't throw and can only log that changes were lost: call SaveChanges before to know.
@@ -345,6 +348,7 @@ private:
     bool m_defersCommits = false;
     // Such a file is not made anew when it has vanished.
     bool m_hadContents = false;
+    bool m_isNew = false;
 
     std::vector<std::unique_ptr<CImageSetting>> m_settings;
     std::int32_t m_currentIndex = 0;

@@ -208,6 +208,7 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
             EXPECT_EQ(CRawImageFile(InFolder("b.qvx")).GetCurrentSetting()->GetCorrection()->GetBrightness(),
                       17);
             EXPECT_NEAR(getWidth("b.qvx"), answer == IDNO ? own : 7 * own / 3, 0.02 * own);
+            EXPECT_NEAR(getWidth("a.qvx"), 7 * own / 3, 0.02 * own) << "it had none of its own";
         }
     });
 }

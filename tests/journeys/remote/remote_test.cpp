@@ -145,8 +145,9 @@ TEST_F(RemoteJourney, WorkOnACaptureOutlivesTheNextShotThoughAScriptHasMovedItsF
         WaitForPicture(user);
         Press(user, kRotateClockwise);
         std::filesystem::rename(HostInHome("shoot/Vase 001.qvx"), HostInHome("Vase 001.qvx"));
-        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Bowl")));
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
         WaitForPicture(user);
+        EXPECT_THAT(ListShoot(), ElementsAre("Vase 002.qvx")) << "the script would replace the first one";
 
         for (int time = 0; time < 2; ++time) {
             user.Do([this] { Form().OpenFiles({InHome("Vase 001.qvx")}); });
@@ -155,7 +156,7 @@ TEST_F(RemoteJourney, WorkOnACaptureOutlivesTheNextShotThoughAScriptHasMovedItsF
             if (time == 0) user.Choose("Edit > Undo");
             WaitForPicture(user);
             EXPECT_EQ(GetImageDescription()->GetRotation(), 90);
-            user.Do([this] { Form().OpenFiles({InHome("shoot/Bowl 001.qvx")}); });
+            user.Do([this] { Form().OpenFiles({InHome("shoot/Vase 002.qvx")}); });
             WaitForPicture(user);
         }
     });
@@ -409,6 +410,23 @@ TEST_F(RemoteJourney, UndoBringsTheChangesOfOpenedFilesThatShotsHaveTaken) {
             EXPECT_EQ(GetImageDescription()->GetRotation(), turned) << name;
             user.ExpectBox("discard them?", IDYES);
         }
+    });
+}
+
+TEST_F(RemoteJourney, ChangesOfAnOpenedFileThatAShotHasTakenAreAskedAboutAtTheEnd) {
+    const std::string file = HostInHome("slide.tif");
+    ASSERT_EQ(std::system(("convert -size 60x40 gradient: -type TrueColor -compress None " + file).c_str()), 0);
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
+        WaitForPicture(user);
+        Press(user, kRotateClockwise);
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
+        user.ExpectBox("slide.tif", IDNO);
+        user.Choose("File > Exit");
+        EXPECT_TRUE(View().HasImage());
+        user.ExpectBox("slide.tif", IDYES);
     });
 }
 

@@ -203,6 +203,22 @@ TEST_F(BatchJourney, OneFramesScanNeverReplacesAnothersUnasked) {
     });
 }
 
+TEST_F(BatchJourney, AFileThatComesDuringTheRunIsNotReplaced) {
+    Run([&](User& user) {
+        for (const char* name : {"first.tif", "second.tif"})
+            Add(user, name);
+        Push(user, OpenBatch(user), "Scan");
+        user.WaitUntil([&] { return States(user).front() != "Waiting"; });
+        WriteOlderFile("first.tif");
+        WriteOlderFile("second.tif");
+        WaitForPicture(user);
+        EXPECT_THAT(States(user),
+                    ElementsAre("The file cannot be written", "Another file has this name by now"));
+        EXPECT_TRUE(IsOlderFile("first.tif") && IsOlderFile("second.tif"));
+        user.ExpectBox("discard the list?", IDYES);
+    });
+}
+
 TEST_F(BatchJourney, NothingIsScannedWithoutRoomForAll) {
     Run([&](User& user) {
         Add(user, "small.tif");

@@ -115,8 +115,8 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     if (const auto replaced = selected.DropReplaced(); isSelection && !replaced.empty())
         ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(replaced.front()), MB_ICONERROR);
     const std::vector<CFileSpec> files = isSelection ? selected.files : GetFilesOfJob(options);
-    if (options.GivesDefaultSetting() && !options.m_bKeepCrop)
-        options.m_bKeepCrop = !WantsCropForAll(CountOtherCrops(files, options.m_Crop));
+    options.m_bKeepOwnCrops = options.GivesDefaultSetting() && !options.m_bKeepCrop &&
+                              !WantsCropForAll(CountOtherCrops(files, options.m_Crop));
     RunModification(options, files);
     UpdateControls();
     return true;
@@ -126,8 +126,9 @@ int CThumbnailHandlerPC::CountOtherCrops(std::span<const CFileSpec> files, const
     return static_cast<int>(std::ranges::count_if(files, [&](const CFileSpec& spec) {
         CRawImageFile* file = GetCaptureFlow()->IsCurrentImage(spec) ? nullptr : FindImage(spec);
         const CImageSetting* setting = file ? file->GetCurrentSetting() : nullptr;
-        return setting && setting->GetDescription()->HasCrop() &&
-               !AreAlike(GetCropFractions(*setting->GetDescription(), *file), crop);
+        if (!setting) return false;
+        const CropFractions own = GetCropFractions(*setting->GetDescription(), *file);
+        return IsCrop(own) && !AreAlike(own, crop);
     }));
 }
 

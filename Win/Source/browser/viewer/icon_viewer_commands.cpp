@@ -111,10 +111,11 @@ void CIconViewer::SaveOrLoadSelected() {
 }
 
 CFileSpec CIconViewer::MakeNewFileSpec() const {
+    if (!m_pThumbnailHandler) return {};
+    std::vector<std::string> names = m_pThumbnailHandler->GetKeptNames(m_Location);
     // A search hides files whose numbers are taken all the same.
-    if (m_pThumbnailHandler && !m_pThumbnailHandler->GetFilterText().empty())
-        return ::MakeNewFileSpec(m_Location, GetNewImageName().String());
-    std::vector<std::string> names;
+    if (!m_pThumbnailHandler->GetFilterText().empty())
+        return MakeNewFileSpecUnseen(m_Location, GetNewImageName().String(), std::move(names));
     for (std::int32_t index = 0; index < GetIconCount(); ++index)
         names.push_back(GetIconFileSpec(index).GetName());
     return ::MakeNewFileSpec(m_Location, GetNewImageName().String(), names);

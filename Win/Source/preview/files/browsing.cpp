@@ -93,7 +93,7 @@ bool CPreviewWindow::ConfirmLeavingImage() {
     }
     if (isTiff) {
         // The answer may have been a letter of a text that was being typed.
-        KeepTiffChanges();
+        KeepTiffChanges(true);
         SetSavedTiffSetting(CopyOutputSettingsOfTiff());
     }
     m_pCaptureFlow->DropChangedSettings();

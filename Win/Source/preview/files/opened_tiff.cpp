@@ -112,7 +112,10 @@ void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
     const auto left = std::ranges::find_if(m_leftTiffs, [&](const LeftTiff& tiff) {
         return tiff.file.IsEqual(file) && IsSameFile(tiff.version, m_openedTiff);
     });
-    if (left != m_leftTiffs.end()) m_pPreview->BeginHistoryWith(*left->changes);
+    if (left != m_leftTiffs.end()) {
+        m_pPreview->BeginHistoryWith(*left->changes);
+        left->isUserAsked = true;
+    }
     SetMainStatusText(left != m_leftTiffs.end() ? kUndoBringsChangesText : kOpenedText);
 } catch (...) {
     ReportCommandFailure(__FILE__, __LINE__);
@@ -136,14 +139,27 @@ void CPreviewWindow::OfferToSaveTiff() {
     // The save may be cancelled, or fail.
     while (isWanted())
         OnSave();
-    KeepTiffChanges();
+    KeepTiffChanges(true);
 }
 
-void CPreviewWindow::KeepTiffChanges() {
+bool CPreviewWindow::ConfirmForgettingTiffs() const {
+    CString files;
+    for (const LeftTiff& tiff : m_leftTiffs)
+        if (!tiff.isUserAsked) files += "\n" + CString(tiff.file.GetFullPath().c_str());
+    return files.IsEmpty() ||
+           ShowMessageBox(
+               GetLocalizedString("The changes to these pictures have not been saved. To see them again, open "
+                                  "the picture and choose Undo.",
+                                  62233) +
+                   files + "\n" + GetLocalizedString("Do you want to discard them?", 64519),
+               MB_YESNO | MB_DEFBUTTON2) == IDYES;
+}
+
+void CPreviewWindow::KeepTiffChanges(bool isUserAsked) {
     if (DescribeTiffLoss().IsEmpty()) return;
     const CFileSpec file = GetOpenedTiff();
     std::erase_if(m_leftTiffs, [&file](const LeftTiff& tiff) { return tiff.file.IsEqual(file); });
-    m_leftTiffs.push_back({file, m_openedTiff, GetImageData()->MakeImageSetting()});
+    m_leftTiffs.push_back({file, m_openedTiff, GetImageData()->MakeImageSetting(), isUserAsked});
 }
 
 void CPreviewWindow::SetSavedTiffSetting(std::unique_ptr<CImageSetting> setting) {

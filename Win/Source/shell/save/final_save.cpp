@@ -144,6 +144,39 @@ bool MayReplaceContents(CImageData& image, const CString& path) {
                MB_YESNO | MB_DEFBUTTON2 | MB_ICONWARNING) == IDYES;
 }
 
+struct NameTaken : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+// The user has been asked about a file that was there before the scan. What comes later isn't replaced unasked.
+class CNewFileUnasked final : public CNewFile {
+public:
+    CNewFileUnasked(const CFileSpec& spec, bool mayAsk)
+        : m_spec(spec),
+          m_mayAsk(mayAsk),
+          m_former(gStreamFactory->GetFileVersion(spec)),
+          m_file(gStreamFactory->MakeNewFile(spec)) {}
+
+    CStream& GetStream() override { return m_file->GetStream(); }
+    void Commit() override {
+        if (gStreamFactory->GetFileVersion(m_spec) != m_former && !(m_mayAsk && IsReplacementWanted()))
+            throw NameTaken("Another file has taken the name");
+        m_file->Commit();
+    }
+
+private:
+    bool IsReplacementWanted() const {
+        return ShowMessageBox(FormatText(GetLocalizedString("Do you want to replace existing file %s?", 62007),
+                                         {m_spec.GetFullPath().c_str()}),
+                              MB_YESNO | MB_DEFBUTTON2 | MB_NEEDSANSWER | MB_ICONWARNING) == IDYES;
+    }
+
+    const CFileSpec m_spec;
+    const bool m_mayAsk;
+    const std::optional<FileVersion> m_former;
+    const std::unique_ptr<CNewFile> m_file;
+};
+
 }  // namespace
 
 SaveResult CFinalSave::Run(CString& path) {
@@ -299,14 +332,17 @@ SaveResult CFinalSave::WriteTiff(const CString& path, const CString& title) {
     // While the user chose a name, perhaps: the corrections are those of the former picture.
     if (!m_isBatch && m_app.GetPreviewWindow()->IsOpenedTiffWritten())
         return ReportFailure("Another program has just written this picture. It was not saved.");
-    const std::unique_ptr<CNewFile> file = gStreamFactory->MakeNewFile(MakeFileSpec(path));
+    CNewFileUnasked file(MakeFileSpec(path), !m_isBatch);
     try {
-        const ScanStatus status = WriteImage(*file, title);
+        const ScanStatus status = WriteImage(file, title);
         if (status == ScanStatus::kNotWritten && m_isBatch) throw std::runtime_error("No TIFF directory");
         if (status == ScanStatus::kNotWritten) return ReportFailure(GetFileFailureText());
         if (!IsWholeScan(status) && status != ScanStatus::kCancelled)
             static_cast<void>(ReportFailure(DescribeScanError(status)));
         return static_cast<SaveResult>(status);
+    } catch (const NameTaken&) {
+        if (m_isBatch) throw;
+        return SaveResult::kCancelled;
     } catch (...) {
         if (m_isBatch) throw;
         ReportCommandFailure(__FILE__, __LINE__);

@@ -120,7 +120,8 @@ bool CApp::ConfirmExit() {
     auto* properties = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow());
     const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan);
     if ((!properties || properties->FinishFields()) && (!batch || batch->ConfirmDropping(m_pMainFrame)) &&
-        ConfirmStoppingTasks(*form->GetCaptureFlow()) && form->ConfirmLeavingImage())
+        ConfirmStoppingTasks(*form->GetCaptureFlow()) && form->ConfirmLeavingImage() &&
+        form->ConfirmForgettingTiffs())
         return true;
     m_bExitPending = false;
     return false;

@@ -70,10 +70,13 @@ FoundFrame WidenToNominalFrame(FoundFrame frame, const FramePosition& position, 
     return MakeNominalFrame(position, limits, frame);
 }
 
-// Whether less was found than the opening of that size shows. A strip has a whole row of pictures.
-bool IsCutShort(const FoundFrame& frame, double length, double width) {
+// Whether less was found than the opening of that size shows, or only parts of its picture: a clear sky looks like
+// the film between two pictures. A strip has a whole row of pictures, and two small ones fill a larger opening.
+bool IsCutShort(std::span<const FoundFrame> frames, double length, double width) {
     constexpr double holder = 0.6;
-    return length < 1.6 * width && frame.bottom - frame.top < 0.9 * (length - holder);
+    const double shortest = frames.size() == 1 ? 0.9 * (length - holder) : 0.65 * width;
+    const auto isShort = [&](const FoundFrame& frame) { return frame.bottom - frame.top < shortest; };
+    return length < 1.6 * width && std::ranges::any_of(frames, isShort);
 }
 
 void ReplaceDoubtfulSlide(std::vector<FoundFrame>& frames, const FramePosition& position,
@@ -92,7 +95,8 @@ std::pair<float, float> GetSpan(const FoundFrame& frame) {
 
 // The same for a strip in a holder with windows.
 void ReplaceDoubtfulPictures(std::vector<FoundFrame>& frames, std::span<const FramePosition> windows,
-                             std::int16_t filmType, const FrameLimits& limits) {
+                             std::int16_t filmType, const FrameLimits& limits,
+                             const std::function<void(FoundFrame&, const FramePosition&)>& widenLevels) {
     for (const FramePosition& window : windows) {
         const FoundFrame missed = MakeNominalFrame(window, limits, {.filmType = filmType});
         const auto [top, bottom] = GetSpan(missed);
@@ -106,6 +110,7 @@ void ReplaceDoubtfulPictures(std::vector<FoundFrame>& frames, std::span<const Fr
             frames.push_back(missed);
         } else if (!IsWholePicture(*found) && std::ranges::count_if(frames, isInWindow) == 1) {
             *found = WidenToNominalFrame(*found, window, limits);
+            widenLevels(*found, window);
         }
     }
     std::ranges::sort(frames, {}, GetSpan);
@@ -241,7 +246,7 @@ public:
             if (m_nextLine == std::max(endLine - 50, firstLine + 1))
                 m_endsInFilm = means[kGreen] < kOpenLight;
             CountLine(means);
-            LookIntoWindows(means[kGreen]);
+            LookIntoWindows(detector, means[kGreen]);
             const CFrameRuns::Event event = runs.AddLine(isFilm);
             if (event == CFrameRuns::Event::kFrameStarts) {
                 detector.Begin();
@@ -278,6 +283,18 @@ public:
         return positions;
     }
 
+    // Even lines count for no picture while the frames are searched, but the sky has levels too.
+    void WidenLevels(FoundFrame& frame, const FramePosition& position) const {
+        const auto window = std::ranges::find(m_windows, position, &Window::position);
+        for (std::int32_t colour = 0; window != m_windows.end() && colour < 3; ++colour) {
+            const auto range = window->levels.Get(colour);
+            if (!range) continue;
+            const auto [darkest, brightest] = *range;
+            frame.lowLevels[colour] = std::min(frame.lowLevels[colour], static_cast<std::uint16_t>(darkest));
+            frame.highLevels[colour] = std::max(frame.highLevels[colour], static_cast<std::uint16_t>(brightest));
+        }
+    }
+
     // Of film that shows no picture to the detector. A negative is nearly clear then.
     std::int16_t GetTypeOfDarkFilm() const {
         constexpr std::int64_t clear = 1000;
@@ -297,6 +314,7 @@ private:
         std::int32_t firstLine;
         std::int32_t endLine;
         bool isOpen = false;
+        FilmRange levels{};
     };
 
     void CountLine(const std::array<std::int32_t, 3>& means) {
@@ -308,10 +326,11 @@ private:
         }
     }
 
-    void LookIntoWindows(std::int32_t green) {
+    void LookIntoWindows(CFilmDetector& detector, std::int32_t green) {
         for (Window& window : m_windows) {
-            const bool isInWindow = m_nextLine > window.firstLine && m_nextLine <= window.endLine;
-            window.isOpen |= isInWindow && green >= kOpenLight;
+            if (m_nextLine <= window.firstLine || m_nextLine > window.endLine) continue;
+            window.isOpen |= green >= kOpenLight;
+            window.levels.AddLine(detector, SaturateToInt(kDetail * m_pixelsPerCm));
         }
     }
 
@@ -510,9 +529,9 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
     std::vector<FramePosition> windows;
     if (detectsEdges && !isMounted && positions.size() == 1) {
         manager.ListFramePositions(search.frameId, search.frameId, CFrameManager::kAllPositions, windows);
-        for (const FramePosition& window : windows)
-            sweep.Watch(window, startOf(window), lengthOf(window));
     }
+    for (const FramePosition& window : windows.empty() ? positions : windows)
+        sweep.Watch(window, startOf(window), lengthOf(window));
     SendScanCommand(ScanCommand::kScan, 8);
 
     // A nominal frame is one frame, whatever gaps its picture seems to have.
@@ -534,9 +553,11 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
             found = {MakeNominalFrame(position, search.limits, {.filmType = sweep.GetTypeOfDarkFilm()})};
         // What is as dark as the holder may be the road under an evening sky. Where a smaller film ends,
         // light passes. On the T20's glass the film may lie anywhere.
-        if (detectsEdges && !isMounted && m_model != kScannerT20 && found.size() == 1 &&
-            sweep.CountOpenLines() == 0 && IsCutShort(found.front(), lengthOf(position), width))
+        if (detectsEdges && !isMounted && m_model != kScannerT20 && sweep.CountOpenLines() == 0 &&
+            IsCutShort(found, lengthOf(position), width)) {
             found = {WidenToNominalFrame(found.front(), position, search.limits)};
+            sweep.WidenLevels(found.front(), position);
+        }
         for (const FoundFrame& frame : found) {
             Append(frames, detectsEdges ? frame : MakeNominalFrame(position, search.limits, frame));
         }
@@ -546,7 +567,8 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
     if (isMounted) ReplaceDoubtfulSlide(frames, positions.front(), search.limits);
     if (windows.size() > 1) {
         const std::int16_t filmType = frames.empty() ? sweep.GetTypeOfDarkFilm() : frames.front().filmType;
-        ReplaceDoubtfulPictures(frames, sweep.GetWindowsWithFilm(), filmType, search.limits);
+        ReplaceDoubtfulPictures(frames, sweep.GetWindowsWithFilm(), filmType, search.limits,
+                                [&](FoundFrame& frame, const auto& window) { sweep.WidenLevels(frame, window); });
     }
 }
 

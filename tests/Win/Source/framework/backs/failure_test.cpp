@@ -629,6 +629,41 @@ TEST_F(BackFailure, ABackOfAnotherFamilyOnTheCableIsUsedAtOnce) {
     }
 }
 
+TEST_F(BackFailure, EachOldBackOnTheCableGetsItsOwnGainMap) {
+    const std::string orders = folder.Host("cable");
+    const auto give = [&](const char* order) { std::ofstream(orders, std::ios::app) << order << '\n'; };
+    devices.Attach<CCable>(orders, std::make_shared<CSimulatedOldBack>());
+    preferences.SetCameraType(CSimulatedOldBack().GetBody().code);
+    const auto getSizes = [&] {
+        std::vector<std::uintmax_t> sizes;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(settings.Host("Devices")))
+            if (entry.path().extension() == ".ccd") sizes.push_back(entry.file_size());
+        std::ranges::sort(sizes);
+        return sizes;
+    };
+    struct : CProgress {
+        bool CheckCancel() override { return ++calls == 40 ? plug() : void(), false; }
+        int calls = 0;
+        std::function<void()> plug;
+    } progress;
+    progress.plug = [&] { give("plug back1 other"); };
+
+    manager->Rescan(false);
+    ASSERT_TRUE(manager->SelectFirstCamera());
+    camera->InitializeBack(CPlanesLease(*camera), nullptr);
+    camera->InitializeBack(CPlanesLease(*camera), &progress);
+    EXPECT_GT(progress.calls, 40);
+    EXPECT_TRUE(Settle());
+    std::vector<std::uintmax_t> sizes = getSizes();
+    ASSERT_EQ(sizes.size(), 2u);
+    EXPECT_LT(sizes[0], sizes[1]) << "one back's map went on in the other's file";
+    give("plug first");
+    EXPECT_TRUE(PollUntil(BackStatus::kNeedsInitialization));
+    EXPECT_TRUE(Settle());
+    sizes = getSizes();
+    EXPECT_EQ(sizes[0], sizes[1]);
+}
+
 TEST_F(BackFailure, AStoppedCopyOfAnOldBacksGainMapIsMadeUpForAtTheNextCapture) {
     struct : CProgress {
         bool CheckCancel() override { return isStopped; }

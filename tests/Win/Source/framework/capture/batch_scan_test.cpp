@@ -243,6 +243,35 @@ TEST_F(BatchScanTest, AnOpeningWithADarkSlideIsNoEmptyOne) {
     }
 }
 
+// A balloon in a clear sky above the drawn picture's ground.
+class SkyScene : public CScene {
+    float GetWidth() const override { return m_ground->GetWidth(); }
+    void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const override {
+        m_ground->Render(first, step, pixels);
+        for (ScenePoint at = first; SceneColour & pixel : pixels) {
+            const bool isBalloon = std::abs(at.x - 0.7f) < 0.15f && std::abs(at.y - 0.35f) < 0.1f;
+            if (at.y < 0.65f) pixel = isBalloon ? SceneColour{0.9f, 0.9f, 0.9f} : SceneColour{0.2f, 0.3f, 0.6f};
+            at = {at.x + step.x, at.y + step.y};
+        }
+    }
+
+    const std::shared_ptr<const CScene> m_ground = GetDrawnScene();
+};
+
+TEST_F(BatchScanTest, AClearSkyIsNoGapBetweenPictures) {
+    for (const Film film : {Film::Negative, Film::Slide}) {
+        const auto sky = std::make_shared<SkyScene>();
+        Connect({.film = film, .holder = Holder::Medium60x60, .scenes = {sky, sky}});
+        const std::int32_t before = browser.GetImageCount();
+        EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+        ASSERT_EQ(browser.GetImageCount() - before, 2) << int(film);
+        for (std::int32_t index = before; index < before + 2; ++index) {
+            const CRawImageFile& file = *browser.GetImage(index);
+            EXPECT_GT(1.0 * file.GetHeight() / file.GetWidth(), 0.7) << int(film);
+        }
+    }
+}
+
 TEST_F(BatchScanTest, AFailingPositionIsListedAndTheBatchGoesOn) {
     Connect({.holder = Holder::BatchFeeder});
     preferences.SetFeederFromPosition(1);
