@@ -209,7 +209,10 @@ void CCaptureFlow::ReloadCurrentImage() {
     if (!file.Open(CRawImageFile::kReadOnly) || !file.IsKnownRawFile()) return;
     // A file whose settings can't be read still has its picture.
     static_cast<void>(file.LoadInfo());
-    if (LoadPicture(file)) LoadFullImage();
+    const bool wasJustTaken = m_bHasCapture;
+    if (!LoadPicture(file)) return;
+    m_bHasCapture = wasJustTaken;
+    LoadFullImage();
 }
 
 bool CCaptureFlow::UnprocessFile(CRawImageFile& file, const std::function<bool()>& alsoChange) {

@@ -236,7 +236,17 @@ TEST_F(CameraJourney, AWhiteBalanceBelongsToItsBack) {
     Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedEditionBack>(); });
     Run([&](User& user) { EXPECT_LE(castOfCapture(user), 10); });
     Connect([this](SimulatedDevices& devices) { AttachBack(devices); });
-    Run([&](User& user) { EXPECT_GT(castOfCapture(user), 30); });
+    Run([&](User& user) {
+        EXPECT_GT(castOfCapture(user), 30);
+        // A developed capture tells as much about the light.
+        user.Choose("Image > Process");
+        WaitForPicture(user);
+        user.WaitUntil([] { return !Flow().IsCurrentUnprocessed(); });
+        Press(user, kNeutralPicker);
+        user.Click(View(), ToView(PlaceOnSensor(GetChartPatch(kMiddleGreyPatch).centre)));
+        WaitForPicture(user);
+        EXPECT_LE(castOfCapture(user), 10);
+    });
 }
 
 TEST_F(CameraJourney, ACaptureThatIsShownAgainIsSavedWhole) {
