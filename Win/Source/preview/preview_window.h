@@ -211,8 +211,10 @@ public:
     // Before a picture takes its place that nobody here has asked for. Undo brings the user's changes when
     // the file is opened again.
     void KeepTiffChanges(bool isUserAsked);
-    // At the program's end, about those that nobody was asked about.
-    bool ConfirmForgettingTiffs() const;
+    // The same for any picture, before that of a client.
+    void LeaveToClient();
+    // At the program's end, about changes that nobody was asked about.
+    bool ConfirmForgettingChanges() const;
     // Shows it anew then, without corrections. True when that was so.
     bool FollowOpenedTiff();
     // Setups ask for the device's profile, which says nothing about the colours of an opened file.
@@ -555,6 +557,8 @@ private:
         bool isUserAsked;
     };
     std::vector<LeftTiff> m_leftTiffs;
+    // Captures whose changes no file could take when a client's picture came.
+    std::vector<CFileSpec> m_capturesLeftToClient;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

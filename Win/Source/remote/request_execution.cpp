@@ -79,7 +79,7 @@ CClientSetup& GetSetupOfClient(std::int32_t userId) {
 RemoteResult SetUpAndShoot(CPreviewWindow& form, const CEventPutCameraSetupRequest& request) {
     CClientSetup& setup = GetSetupOfClient(request.m_nUserId);
     if (request.m_nType == EEventType::kPutCameraSetup) return setup.Change(form, request);
-    form.KeepTiffChanges(false);
+    form.LeaveToClient();
     return setup.Shoot(form, GetCaptureTypeOfShot(request.m_nType), request, [&form] {
         form.CaptureImage();
         return GetCaptureResult(form, kStringError);
@@ -91,7 +91,7 @@ RemoteResult ScanToRawFiles(CPreviewWindow& form) {
     const CWnd* button = form.GetDescendantWindow(kScanQvxButton);
     if (!button || !button->IsWindowEnabled())
         return Refuse("Image capturing is disabled in LumiVista!", 41837);
-    form.KeepTiffChanges(false);
+    form.LeaveToClient();
     form.ScanToQvxFiles();
     return GetCaptureResult(form, kStringQvxScanFailed);
 }

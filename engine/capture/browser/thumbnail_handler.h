@@ -253,7 +253,8 @@ public:
     std::optional<CFileSpec> CopyBankToFolder(JobScope scope, const CFileSpec& folder, CProgress* progress);
     // Lists such a copy in place of the back; with an empty CFileSpec, the back again.
     void OpenLocalCopy(const CFileSpec& indexFile, CProgress* progress);
-    // Another program may have fetched a new picture by now, and would replace it by the next one of its name.
+    // Another program may have fetched a new picture by now, and would replace it by the next one of its
+    // name.
     void KeepName(const CFileSpec& taken) { m_takenNames.push_back(taken); }
     std::vector<std::string> GetKeptNames(const CFileSpec& folder) const;
     // The input profile for the pictures of the back.

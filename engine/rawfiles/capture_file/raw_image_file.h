@@ -105,8 +105,8 @@ public:
 
     // --- The file ---
 
-    // It was made for a new picture. Until that is there another disk may have come to its place, with a picture
-    // of that name, which is then not opened for writing.
+    // It was made for a new picture. Until that is there another disk may have come to its place, with a
+    // picture of that name, which is then not opened for writing.
     void ExpectEmpty() { m_isNew = true; }
     // Closes it first when it is open in the other mode. False when it cannot be opened.
     bool Open(bool readOnly) override;

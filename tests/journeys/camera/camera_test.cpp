@@ -249,6 +249,25 @@ TEST_F(CameraJourney, AWhiteBalanceBelongsToItsBack) {
     });
 }
 
+TEST_F(CameraJourney, TheNextCapturesAreTurnedUntilOneOfThemIsPutUprightAgain) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        const auto capture = [&] {
+            Press(user, kCaptureButton);
+            WaitForPicture(user);
+            return GetImageDescription()->GetRotation();
+        };
+        EXPECT_EQ(capture(), 0);
+        Press(user, kRotateClockwise);
+        EXPECT_EQ(capture(), 90);
+        Press(user, kPreviousImage);
+        WaitForPicture(user);
+        for (int turn = 0; turn < 3; ++turn)
+            Press(user, kRotateClockwise);
+        EXPECT_EQ(capture(), 0);
+    });
+}
+
 TEST_F(CameraJourney, ACaptureThatIsShownAgainIsSavedWhole) {
     Run([&](User& user) {
         WaitForBack(user);

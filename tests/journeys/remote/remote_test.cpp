@@ -413,17 +413,24 @@ TEST_F(RemoteJourney, UndoBringsTheChangesOfOpenedFilesThatShotsHaveTaken) {
     });
 }
 
-TEST_F(RemoteJourney, ChangesOfAnOpenedFileThatAShotHasTakenAreAskedAboutAtTheEnd) {
+TEST_F(RemoteJourney, ChangesThatAShotHasTakenFromTheScreenAreAskedAboutAtTheEnd) {
     const std::string file = HostInHome("slide.tif");
-    ASSERT_EQ(std::system(("convert -size 60x40 gradient: -type TrueColor -compress None " + file).c_str()), 0);
+    ASSERT_EQ(std::system(("convert -size 60x40 gradient: -type TrueColor -compress None " + file).c_str()),
+              0);
     Run([&](User& user) {
         StartServer(user);
         const auto client = Call(user);
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Moved")));
+        WaitForPicture(user);
+        Press(user, kRotateClockwise);
+        std::filesystem::remove(HostInHome("shoot/Moved 001.qvx"));
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
+        WaitForPicture(user);
         user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
         WaitForPicture(user);
         Press(user, kRotateClockwise);
         ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
-        user.ExpectBox("slide.tif", IDNO);
+        user.ExpectBox("slide.tif\n" + HostInHome("shoot/Moved 001.qvx"), IDNO);
         user.Choose("File > Exit");
         EXPECT_TRUE(View().HasImage());
         user.ExpectBox("slide.tif", IDYES);

@@ -142,17 +142,25 @@ void CPreviewWindow::OfferToSaveTiff() {
     KeepTiffChanges(true);
 }
 
-bool CPreviewWindow::ConfirmForgettingTiffs() const {
+void CPreviewWindow::LeaveToClient() {
+    KeepTiffChanges(false);
+    if (!m_pCaptureFlow->StoreChangedSettings())
+        m_capturesLeftToClient.push_back(m_pCaptureFlow->GetCurrentImageSpec());
+}
+
+bool CPreviewWindow::ConfirmForgettingChanges() const {
     CString files;
     for (const LeftTiff& tiff : m_leftTiffs)
         if (!tiff.isUserAsked) files += "\n" + CString(tiff.file.GetFullPath().c_str());
+    for (const CFileSpec& capture : m_capturesLeftToClient)
+        files += "\n" + CString(capture.GetFullPath().c_str());
     return files.IsEmpty() ||
-           ShowMessageBox(
-               GetLocalizedString("The changes to these pictures have not been saved. To see them again, open "
-                                  "the picture and choose Undo.",
-                                  62233) +
-                   files + "\n" + GetLocalizedString("Do you want to discard them?", 64519),
-               MB_YESNO | MB_DEFBUTTON2) == IDYES;
+           ShowMessageBox(GetLocalizedString(
+                              "The changes to these pictures have not been saved. To see them again, open "
+                              "the picture and choose Undo.",
+                              62233) +
+                              files + "\n" + GetLocalizedString("Do you want to discard them?", 64519),
+                          MB_YESNO | MB_DEFBUTTON2) == IDYES;
 }
 
 void CPreviewWindow::KeepTiffChanges(bool isUserAsked) {

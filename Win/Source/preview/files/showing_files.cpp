@@ -110,6 +110,9 @@ bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingInde
     m_pPreview->UpdatePreview();
     if (const CImageSetting* changes = m_pCaptureFlow->FindLeftChanges()) {
         m_pPreview->BeginHistoryWith(*changes);
+        // By now the file may be in another folder.
+        std::erase_if(m_capturesLeftToClient,
+                      [&](const CFileSpec& left) { return left.GetName() == file.GetName(); });
         SetMainStatusText(kUndoBringsChangesText);
     }
     return true;

@@ -32,6 +32,11 @@ SettingsOwner GetOwner(bool camera) {
     return camera ? SettingsOwner::kCamera : SettingsOwner::kScanner;
 }
 
+// Rotation and mirroring.
+std::pair<int, bool> GetOrientation(const CImageDescription& description) {
+    return {description.GetRotation(), description.GetMirror()};
+}
+
 // As if it had been chosen for the device.
 std::unique_ptr<CImageSetting> MakeOwnWithSetup(std::int32_t id, const CImageSetting& own) {
     auto setting = std::make_unique<CImageSetting>(own);
@@ -126,6 +131,7 @@ bool CModeSettings::UseStored(const std::function<bool()>& load) {
     }
     for (std::size_t kind = 0; kind < m_storedProfiles.size(); ++kind)
         m_storedProfiles[kind] = (GetImageCorrection()->*kProfiles[kind].get)();
+    m_storedOrientation = GetOrientation(*GetImageDescription());
     return true;
 }
 
@@ -156,6 +162,17 @@ void CModeSettings::GiveBackOwn(bool camera, std::int32_t id) const {
     CPreferences& preferences = Preferences();
     preferences.SetCurrentSetup(own->GetName(), own->GetFlags() & CPreferences::kIsUserSetup);
     preferences.SetAside(camera, std::make_unique<CImageSetting>(*own));
+}
+
+void CModeSettings::OnTurned(bool camera) const {
+    if (!IsStoredInUse() || GetOrientation(*GetImageDescription()) != std::pair(0, false)) return;
+    std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera);
+    if (!own) return;
+    if (CImageDescription& next = *own->GetDescription(); GetOrientation(next) == m_storedOrientation) {
+        next.SetRotation(0);
+        next.SetMirror(false);
+    }
+    Preferences().SetAside(camera, std::move(own));
 }
 
 void CModeSettings::AdoptStored() {

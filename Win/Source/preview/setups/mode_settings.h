@@ -33,6 +33,8 @@ public:
     void OnSetupChosen(const CPreviewWindow& form, std::int32_t id, std::int32_t formerId);
     // By Undo or Redo.
     void OnSetupRestored(const CPreviewWindow& form, std::int32_t id);
+    // Whoever puts a picture upright again that was turned like the next ones means these too.
+    void OnTurned(bool camera) const;
     // The next capture takes the settings of the stored one that is shown.
     void AdoptStored();
 
@@ -46,6 +48,7 @@ private:
 
     // A stored image names fixed profiles in place of the default ones and the device's.
     Profiles m_storedProfiles;
+    std::pair<int, bool> m_storedOrientation;
     CImageDescription m_filmDescription;
     static constexpr std::int32_t kNoSetup = -1;
     // The device's own settings that a setup for the stored image has replaced, by the setup that the image

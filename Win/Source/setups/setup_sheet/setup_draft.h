@@ -36,8 +36,8 @@ public:
     bool SaveAs(const std::string& name);
     // A name that is taken gets a number.
     bool Rename(const std::string& name);
-    // Brings back what the sheet was opened with. Settings whose own setup is deleted stay, as a changed default
-    // setup.
+    // Brings back what the sheet was opened with. Settings whose own setup is deleted stay, as a changed
+    // default setup.
     bool Delete();
 
     void CopyTo(CImageCorrection& correction, CImageDescription& description) const;

@@ -148,7 +148,8 @@ struct NameTaken : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// The user has been asked about a file that was there before the scan. What comes later isn't replaced unasked.
+// The user has been asked about a file that was there before the scan. What comes later isn't replaced
+// unasked.
 class CNewFileUnasked final : public CNewFile {
 public:
     CNewFileUnasked(const CFileSpec& spec, bool mayAsk)
@@ -166,9 +167,10 @@ public:
 
 private:
     bool IsReplacementWanted() const {
-        return ShowMessageBox(FormatText(GetLocalizedString("Do you want to replace existing file %s?", 62007),
-                                         {m_spec.GetFullPath().c_str()}),
-                              MB_YESNO | MB_DEFBUTTON2 | MB_NEEDSANSWER | MB_ICONWARNING) == IDYES;
+        return ShowMessageBox(
+                   FormatText(GetLocalizedString("Do you want to replace existing file %s?", 62007),
+                              {m_spec.GetFullPath().c_str()}),
+                   MB_YESNO | MB_DEFBUTTON2 | MB_NEEDSANSWER | MB_ICONWARNING) == IDYES;
     }
 
     const CFileSpec m_spec;

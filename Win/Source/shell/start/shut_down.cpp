@@ -121,7 +121,7 @@ bool CApp::ConfirmExit() {
     const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan);
     if ((!properties || properties->FinishFields()) && (!batch || batch->ConfirmDropping(m_pMainFrame)) &&
         ConfirmStoppingTasks(*form->GetCaptureFlow()) && form->ConfirmLeavingImage() &&
-        form->ConfirmForgettingTiffs())
+        form->ConfirmForgettingChanges())
         return true;
     m_bExitPending = false;
     return false;

@@ -70,8 +70,9 @@ FoundFrame WidenToNominalFrame(FoundFrame frame, const FramePosition& position, 
     return MakeNominalFrame(position, limits, frame);
 }
 
-// Whether less was found than the opening of that size shows, or only parts of its picture: a clear sky looks like
-// the film between two pictures. A strip has a whole row of pictures, and two small ones fill a larger opening.
+// Whether less was found than the opening of that size shows, or only parts of its picture: a clear sky looks
+// like the film between two pictures. A strip has a whole row of pictures, and two small ones fill a larger
+// opening.
 bool IsCutShort(std::span<const FoundFrame> frames, double length, double width) {
     constexpr double holder = 0.6;
     const double shortest = frames.size() == 1 ? 0.9 * (length - holder) : 0.65 * width;
@@ -79,12 +80,14 @@ bool IsCutShort(std::span<const FoundFrame> frames, double length, double width)
     return length < 1.6 * width && std::ranges::any_of(frames, isShort);
 }
 
-void ReplaceDoubtfulSlide(std::vector<FoundFrame>& frames, const FramePosition& position,
+// There is one in each mount. A clear sky looks like the film between two pictures.
+// True when that was only seen in part.
+bool ReplaceDoubtfulSlide(std::vector<FoundFrame>& frames, const FramePosition& position,
                           const FrameLimits& limits) {
-    if (frames.empty())
-        frames = {MakeNominalFrame(position, limits)};
-    else if (frames.size() == 1 && !IsWholePicture(frames.front()))
-        frames = {WidenToNominalFrame(frames.front(), position, limits)};
+    const bool isPart = !std::ranges::all_of(frames, IsWholePicture);
+    if (frames.empty()) frames = {MakeNominalFrame(position, limits)};
+    if (isPart) frames = {WidenToNominalFrame(frames.front(), position, limits)};
+    return isPart;
 }
 
 // Where a frame lies in its holder.
@@ -291,7 +294,8 @@ public:
             if (!range) continue;
             const auto [darkest, brightest] = *range;
             frame.lowLevels[colour] = std::min(frame.lowLevels[colour], static_cast<std::uint16_t>(darkest));
-            frame.highLevels[colour] = std::max(frame.highLevels[colour], static_cast<std::uint16_t>(brightest));
+            frame.highLevels[colour] =
+                std::max(frame.highLevels[colour], static_cast<std::uint16_t>(brightest));
         }
     }
 
@@ -564,11 +568,13 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
     }
     StopScanMotion();
     if (!detectsEdges || m_link.IsStopped()) return;
-    if (isMounted) ReplaceDoubtfulSlide(frames, positions.front(), search.limits);
+    if (isMounted && ReplaceDoubtfulSlide(frames, positions.front(), search.limits))
+        sweep.WidenLevels(frames.front(), positions.front());
     if (windows.size() > 1) {
         const std::int16_t filmType = frames.empty() ? sweep.GetTypeOfDarkFilm() : frames.front().filmType;
-        ReplaceDoubtfulPictures(frames, sweep.GetWindowsWithFilm(), filmType, search.limits,
-                                [&](FoundFrame& frame, const auto& window) { sweep.WidenLevels(frame, window); });
+        ReplaceDoubtfulPictures(
+            frames, sweep.GetWindowsWithFilm(), filmType, search.limits,
+            [&](FoundFrame& frame, const auto& window) { sweep.WidenLevels(frame, window); });
     }
 }
 

@@ -337,8 +337,9 @@ TEST_F(BackFailure, ADarkFrameThatFailsIsNotFetchedAsAPicture) {
     const std::size_t itsExposure = 5, itsHeader = 16;
     const std::uint8_t arm = 0xE1;
     const Fault withoutItsNumber = {.kind = Fault::Kind::ShortAnswer, .opcode = arm};
-    for (const Fault& fault : {Fault{.kind = Fault::Kind::SenseError, .after = itsExposure},
-                               Fault{.kind = Fault::Kind::SenseError, .after = itsHeader}, withoutItsNumber}) {
+    for (const Fault& fault :
+         {Fault{.kind = Fault::Kind::SenseError, .after = itsExposure},
+          Fault{.kind = Fault::Kind::SenseError, .after = itsHeader}, withoutItsNumber}) {
         back->Inject(fault);
         EXPECT_EQ(Capture(CaptureType::kFourShot), CaptureResult::kOK);
         Forget();

@@ -249,8 +249,9 @@ class SkyScene : public CScene {
     void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const override {
         m_ground->Render(first, step, pixels);
         for (ScenePoint at = first; SceneColour & pixel : pixels) {
-            const bool isBalloon = std::abs(at.x - 0.7f) < 0.15f && std::abs(at.y - 0.35f) < 0.1f;
-            if (at.y < 0.65f) pixel = isBalloon ? SceneColour{0.9f, 0.9f, 0.9f} : SceneColour{0.2f, 0.3f, 0.6f};
+            const bool isBalloon = std::abs(at.x - 0.7f) < 0.15f && std::abs(at.y - 0.35f) < 0.15f;
+            if (at.y < 0.65f)
+                pixel = isBalloon ? SceneColour{0.9f, 0.9f, 0.9f} : SceneColour{0.2f, 0.3f, 0.6f};
             at = {at.x + step.x, at.y + step.y};
         }
     }
@@ -269,6 +270,17 @@ TEST_F(BatchScanTest, AClearSkyIsNoGapBetweenPictures) {
             const CRawImageFile& file = *browser.GetImage(index);
             EXPECT_GT(1.0 * file.GetHeight() / file.GetWidth(), 0.7) << int(film);
         }
+    }
+}
+
+TEST_F(BatchScanTest, AMountHoldsOneSlide) {
+    for (const Holder feeder : {Holder::BatchFeeder, Holder::SlideFeeder}) {
+        Connect({.holder = feeder, .scenes = {std::make_shared<SkyScene>()}});
+        preferences.SetFeederFromPosition(1);
+        preferences.SetFeederToPosition(1);
+        const std::int32_t before = browser.GetImageCount();
+        EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+        EXPECT_EQ(browser.GetImageCount() - before, 1) << int(feeder);
     }
 }
 
