@@ -550,6 +550,7 @@ private:
     std::vector<std::unique_ptr<CImageSetting>> m_safeTiffSettings;
     // Those that went when another program wrote the opened TIFF; Undo brings them.
     std::unique_ptr<CImageSetting> m_replacedTiffChanges;
+    void RememberTiffChanges(std::unique_ptr<CImageSetting> changes, bool isUserAsked);
     struct LeftTiff {
         CFileSpec file;
         FileInformation version;

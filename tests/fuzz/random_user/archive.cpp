@@ -561,7 +561,10 @@ void RandomArchivist::CompareFile(const Deed& deed, const fs::path& path, const 
     EXPECT_EQ(now.isApproved, before.isApproved) << "Broken: " << path;
     // What the user does to the shown picture may wait until it is left.
     const bool isPending = path == m_shown.file && now.look == before.look;
-    EXPECT_EQ(isPending ? "" : CompareLooks(now.look, m_looks[path]), "") << "Broken: settings of " << path;
+    // A setup for the last frame of a film is for the next film, and the frame has it in its list.
+    const bool isForNextFilm = now.look == before.look && now.otherLooks.contains(m_looks[path]);
+    EXPECT_EQ(isPending || isForNextFilm ? "" : CompareLooks(now.look, m_looks[path]), "")
+        << "Broken: settings of " << path;
     // One complaint is enough.
     if (!isPending) m_looks[path] = now.look;
     EXPECT_TRUE(std::ranges::includes(now.otherLooks, before.otherLooks) ||

@@ -194,6 +194,18 @@ TEST_F(OpenedFiles, AreNotSavedWithCorrectionsOfTheirFormerVersion) {
     });
 }
 
+TEST_F(OpenedFiles, ChangesThatWaitForTheirUndoAreAskedAboutAtTheEnd) {
+    Make("slide.tif", "");
+    Run([&](User& user) {
+        Open(user, "slide.tif");
+        Press(user, kRotateClockwise);
+        Make("slide.tif", "-flop");
+        user.WaitUntil([] { return GetImageDescription()->GetRotation() == 0; });
+        WaitForPicture(user);
+        user.ExpectBox("slide.tif", IDYES);
+    });
+}
+
 TEST_F(OpenedFiles, AreNotLeftWithUnsavedChangesWithoutAQuestion) {
     const std::string question = "lost unless you save";
     Make("slide.tif", "");

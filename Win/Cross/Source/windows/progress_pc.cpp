@@ -125,7 +125,9 @@ void CProgressPC::ShowNotice(std::int32_t index) {
 bool CProgressPC::AskContinue(std::int32_t index) {
     constexpr UINT questions[] = {41450, 41469, 41470, 41471};
     if (index < 0 || index >= std::ssize(questions)) return false;
-    return ShowMessageBoxID(questions[index], MB_OKCANCEL) == static_cast<int>(IDOK);
+    // New settings that were found without the focus sheet would blur each later scan.
+    const UINT standard = index == 0 ? MB_DEFBUTTON2 : MB_DEFBUTTON1;
+    return ShowMessageBoxID(questions[index], MB_OKCANCEL | standard) == static_cast<int>(IDOK);
 }
 
 void CProgressPC::SetCancelable(bool cancelable) {

@@ -72,7 +72,10 @@ bool CPreviewWindow::SaveOnce() try {
     std::unique_ptr<CImageSetting> setting = IsOpenedTiffShown() ? CopyOutputSettingsOfTiff() : nullptr;
     CString path;
     const SaveResult result = GetApp()->FinalScanAndSave(path);
-    if (setting && IsSaved(result)) SetSavedTiffSetting(std::move(setting));
+    if (setting && IsSaved(result)) {
+        SetSavedTiffSetting(std::move(setting));
+        RememberTiffChanges(nullptr, true);
+    }
     ReportScanError(result);
     return IsSaved(result);
 } catch (...) {

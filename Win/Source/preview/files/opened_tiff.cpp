@@ -165,9 +165,14 @@ bool CPreviewWindow::ConfirmForgettingChanges() const {
 
 void CPreviewWindow::KeepTiffChanges(bool isUserAsked) {
     if (DescribeTiffLoss().IsEmpty()) return;
+    RememberTiffChanges(GetImageData()->MakeImageSetting(), isUserAsked);
+}
+
+// In place of older ones of the opened TIFF.
+void CPreviewWindow::RememberTiffChanges(std::unique_ptr<CImageSetting> changes, bool isUserAsked) {
     const CFileSpec file = GetOpenedTiff();
     std::erase_if(m_leftTiffs, [&file](const LeftTiff& tiff) { return tiff.file.IsEqual(file); });
-    m_leftTiffs.push_back({file, m_openedTiff, GetImageData()->MakeImageSetting(), isUserAsked});
+    if (changes) m_leftTiffs.push_back({file, m_openedTiff, std::move(changes), isUserAsked});
 }
 
 void CPreviewWindow::SetSavedTiffSetting(std::unique_ptr<CImageSetting> setting) {
@@ -199,6 +204,8 @@ bool CPreviewWindow::FollowOpenedTiff() {
             changes->GetCorrection()->SetInputProfile(m_pCaptureFlow->GetProfileOfOpenedFile());
             if (GetSizeOfSource() != size) changes->GetDescription()->SetCrop(0, 0, 0, 0);
             m_pPreview->BeginHistoryWith(*changes);
+            // The next picture may come before the Undo.
+            RememberTiffChanges(std::make_unique<CImageSetting>(*changes), false);
         }
         SetMainStatusText(changes ? kUndoRestoresText : kShownAnewText);
         m_replacedTiffChanges = std::move(changes);

@@ -64,20 +64,32 @@ bool IsWholePicture(const FoundFrame& frame) {
     return shorter >= 2.2f && longer >= 3.3f;
 }
 
-// With the levels that were found.
-FoundFrame WidenToNominalFrame(FoundFrame frame, const FramePosition& position, const FrameLimits& limits) {
+// With the levels of all its parts.
+FoundFrame WidenToNominalFrame(std::span<const FoundFrame> parts, const FramePosition& position,
+                               const FrameLimits& limits) {
+    FoundFrame frame = parts.front();
     frame.focusLine = 0;
+    for (std::size_t colour = 0; colour < frame.lowLevels.size(); ++colour) {
+        const auto low = [colour](const FoundFrame& part) { return part.lowLevels[colour]; };
+        const auto high = [colour](const FoundFrame& part) { return part.highLevels[colour]; };
+        frame.lowLevels[colour] = std::ranges::min(parts | std::views::transform(low));
+        frame.highLevels[colour] = std::ranges::max(parts | std::views::transform(high));
+    }
     return MakeNominalFrame(position, limits, frame);
 }
 
+// A strip has a whole row of pictures.
+bool HasRoomForOne(double length, double width) {
+    return length < 1.6 * width;
+}
+
 // Whether less was found than the opening of that size shows, or only parts of its picture: a clear sky looks
-// like the film between two pictures. A strip has a whole row of pictures, and two small ones fill a larger
-// opening.
+// like the film between two pictures. Two small ones fill a larger opening.
 bool IsCutShort(std::span<const FoundFrame> frames, double length, double width) {
     constexpr double holder = 0.6;
     const double shortest = frames.size() == 1 ? 0.9 * (length - holder) : 0.65 * width;
     const auto isShort = [&](const FoundFrame& frame) { return frame.bottom - frame.top < shortest; };
-    return length < 1.6 * width && std::ranges::any_of(frames, isShort);
+    return std::ranges::any_of(frames, isShort);
 }
 
 // There is one in each mount. A clear sky looks like the film between two pictures.
@@ -86,7 +98,7 @@ bool ReplaceDoubtfulSlide(std::vector<FoundFrame>& frames, const FramePosition& 
                           const FrameLimits& limits) {
     const bool isPart = !std::ranges::all_of(frames, IsWholePicture);
     if (frames.empty()) frames = {MakeNominalFrame(position, limits)};
-    if (isPart) frames = {WidenToNominalFrame(frames.front(), position, limits)};
+    if (isPart) frames = {WidenToNominalFrame(frames, position, limits)};
     return isPart;
 }
 
@@ -112,7 +124,7 @@ void ReplaceDoubtfulPictures(std::vector<FoundFrame>& frames, std::span<const Fr
         if (found == frames.end()) {
             frames.push_back(missed);
         } else if (!IsWholePicture(*found) && std::ranges::count_if(frames, isInWindow) == 1) {
-            *found = WidenToNominalFrame(*found, window, limits);
+            *found = WidenToNominalFrame({&*found, 1}, window, limits);
             widenLevels(*found, window);
         }
     }
@@ -128,9 +140,9 @@ class FilmRange {
 public:
     void Clear() { m_lines.clear(); }
 
-    // The detector's limits lie some pixels inside the film.
-    void AddLine(CFilmDetector& detector, std::int32_t pixelsOfDetail) {
-        const CFilmDetector::Edges film = detector.GetPixelLimits();
+    // The film lies between these pixels.
+    void AddLine(const CFilmDetector& detector, const CFilmDetector::Edges& film,
+                 std::int32_t pixelsOfDetail) {
         const std::int32_t width = std::max(pixelsOfDetail, 1);
         if (film.right - film.left < width) return;
         const std::uint16_t* const line = detector.GetLineBuffer();
@@ -258,7 +270,8 @@ public:
             if (event == CFrameRuns::Event::kFrameEnds) endFrame();
             if (!runs.IsInFrame() || !isFilm) continue;
             detector.CollectStatistics();
-            m_levels.AddLine(detector, SaturateToInt(kDetail * m_pixelsPerCm));
+            // The detector's limits lie some pixels inside the film.
+            m_levels.AddLine(detector, detector.GetPixelLimits(), SaturateToInt(kDetail * m_pixelsPerCm));
         }
         if (runs.IsInFrame()) endFrame();
         return frames;
@@ -334,7 +347,11 @@ private:
         for (Window& window : m_windows) {
             if (m_nextLine <= window.firstLine || m_nextLine > window.endLine) continue;
             window.isOpen |= green >= kOpenLight;
-            window.levels.AddLine(detector, SaturateToInt(kDetail * m_pixelsPerCm));
+            // An even line has no limits to be found.
+            const std::int32_t margin = (m_seen.right - m_seen.left) / 8;
+            if (green < kOpenLight)
+                window.levels.AddLine(detector, {m_seen.left + margin, m_seen.right - margin},
+                                      SaturateToInt(kDetail * m_pixelsPerCm));
         }
     }
 
@@ -558,9 +575,10 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
         // What is as dark as the holder may be the road under an evening sky. Where a smaller film ends,
         // light passes. On the T20's glass the film may lie anywhere.
         if (detectsEdges && !isMounted && m_model != kScannerT20 && sweep.CountOpenLines() == 0 &&
-            IsCutShort(found, lengthOf(position), width)) {
-            found = {WidenToNominalFrame(found.front(), position, search.limits)};
-            sweep.WidenLevels(found.front(), position);
+            HasRoomForOne(lengthOf(position), width)) {
+            if (IsCutShort(found, lengthOf(position), width))
+                found = {WidenToNominalFrame(found, position, search.limits)};
+            if (found.size() == 1) sweep.WidenLevels(found.front(), position);
         }
         for (const FoundFrame& frame : found) {
             Append(frames, detectsEdges ? frame : MakeNominalFrame(position, search.limits, frame));

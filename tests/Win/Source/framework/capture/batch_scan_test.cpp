@@ -270,6 +270,16 @@ TEST_F(BatchScanTest, AClearSkyIsNoGapBetweenPictures) {
             const CRawImageFile& file = *browser.GetImage(index);
             EXPECT_GT(1.0 * file.GetHeight() / file.GetWidth(), 0.7) << int(film);
         }
+        // Both show the ground too, and not the sky alone.
+        const auto getLevels = [&](std::int32_t index) {
+            const CImageCorrection& correction =
+                *browser.GetImage(index)->GetCurrentSetting()->GetCorrection();
+            return std::pair(correction.GetShadow(1), correction.GetHighlight(1));
+        };
+        const auto [firstShadow, firstHighlight] = getLevels(before);
+        const auto [secondShadow, secondHighlight] = getLevels(before + 1);
+        EXPECT_NEAR(firstShadow, secondShadow, 600) << int(film);
+        EXPECT_NEAR(firstHighlight, secondHighlight, 1500) << int(film);
     }
 }
 
