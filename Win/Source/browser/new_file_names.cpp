@@ -69,8 +69,9 @@ std::vector<std::string> ListEntries(const CString& folder) {
 }  // namespace
 
 std::string GetRefusedCharacters(const CString& folder) {
+    // Each kind of volume has its own error for it.
     const bool refuses =
-        !CSafeFile().Open(folder + kDoubtfulCharacters) && GetLastError() == ERROR_INVALID_NAME;
+        !CSafeFile().Open(folder + kDoubtfulCharacters) && CSafeFile().Open(folder + "plain");
     return refuses ? kDoubtfulCharacters : "";
 }
 

@@ -539,6 +539,7 @@ private:
 
     const std::unique_ptr<ShownPicture> m_pShown;
     CFileSpec m_LoadedImageSpec;
+    CFileSpec m_lastCapture;
     CFileSpec m_profileOfOpenedFile;
     CFileSpec m_FrameSpec;
     CIPTCHandler m_IPTC;

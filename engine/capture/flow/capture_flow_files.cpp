@@ -112,7 +112,9 @@ bool CCaptureFlow::LoadPicture(CRawImageFile& file) {
     m_nDisplayState =
         file.GetSourceKind() == RawSourceKind::kFilmScan ? DisplayState::kScan : DisplayState::kCapture;
     m_LoadedImageSpec = file.GetFileSpec();
-    m_bTemporary = m_bHasCapture = m_bScanImage = false;
+    m_bTemporary = m_bScanImage = false;
+    // It tells of the present light, also when another picture has been looked at meanwhile.
+    m_bHasCapture = m_LoadedImageSpec.IsEqual(m_lastCapture);
     return true;
 }
 
@@ -209,10 +211,7 @@ void CCaptureFlow::ReloadCurrentImage() {
     if (!file.Open(CRawImageFile::kReadOnly) || !file.IsKnownRawFile()) return;
     // A file whose settings can't be read still has its picture.
     static_cast<void>(file.LoadInfo());
-    const bool wasJustTaken = m_bHasCapture;
-    if (!LoadPicture(file)) return;
-    m_bHasCapture = wasJustTaken;
-    LoadFullImage();
+    if (LoadPicture(file)) LoadFullImage();
 }
 
 bool CCaptureFlow::UnprocessFile(CRawImageFile& file, const std::function<bool()>& alsoChange) {

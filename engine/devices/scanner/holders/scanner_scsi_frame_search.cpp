@@ -120,12 +120,24 @@ void ReplaceDoubtfulPictures(std::vector<FoundFrame>& frames, std::span<const Fr
             const auto [start, end] = GetSpan(frame);
             return std::min(end, bottom) - std::max(start, top) > mostOverlap;
         };
-        const auto found = std::ranges::find_if(frames, isInWindow);
-        if (found == frames.end()) {
+        const auto isPart = [&](const FoundFrame& frame) {
+            const auto [start, end] = GetSpan(frame);
+            return start + end > 2 * top && start + end < 2 * bottom;
+        };
+        std::vector<FoundFrame> parts;
+        std::ranges::copy_if(frames, std::back_inserter(parts), isPart);
+        float covered = 0;
+        for (const FoundFrame& part : parts)
+            covered += part.bottom - part.top;
+        // Two pictures of half the size fill it.
+        const bool mayBeOne = parts.size() == 1 || covered < 0.85f * (bottom - top);
+        const bool hasWhole = std::ranges::any_of(
+            frames, [&](const FoundFrame& frame) { return isInWindow(frame) && IsWholePicture(frame); });
+        if (std::ranges::none_of(frames, isInWindow) && parts.empty()) {
             frames.push_back(missed);
-        } else if (!IsWholePicture(*found) && std::ranges::count_if(frames, isInWindow) == 1) {
-            *found = WidenToNominalFrame({&*found, 1}, window, limits);
-            widenLevels(*found, window);
+        } else if (!parts.empty() && !hasWhole && mayBeOne) {
+            std::erase_if(frames, isPart);
+            widenLevels(frames.emplace_back(WidenToNominalFrame(parts, window, limits)), window);
         }
     }
     std::ranges::sort(frames, {}, GetSpan);

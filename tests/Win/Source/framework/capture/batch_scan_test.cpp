@@ -283,6 +283,31 @@ TEST_F(BatchScanTest, AClearSkyIsNoGapBetweenPictures) {
     }
 }
 
+TEST_F(BatchScanTest, PicturesOfAStripThatWereHeldUprightAreWholeUnderAClearSky) {
+    // Along the film.
+    struct : CScene {
+        float GetWidth() const override { return 1.5f; }
+        void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const override {
+            for (ScenePoint at = first; SceneColour & pixel : pixels) {
+                const bool isBalloon = std::abs(at.x - 0.85f) < 0.15f && std::abs(at.y - 0.5f) < 0.25f;
+                const bool isBush = at.x < 0.4f && std::fmod(at.y, 0.2f) < 0.1f;
+                pixel = isBalloon    ? SceneColour{0.9f, 0.9f, 0.9f}
+                        : isBush     ? SceneColour{0.4f, 0.3f, 0.1f}
+                        : at.x < 0.4 ? SceneColour{0.1f, 0.2f, 0.05f}
+                                     : SceneColour{0.2f, 0.3f, 0.6f};
+                at = {at.x + step.x, at.y + step.y};
+            }
+        }
+    } upright;
+    const std::shared_ptr<const CScene> scene(std::shared_ptr<void>(), &upright);
+    for (const Film film : {Film::Negative, Film::Slide}) {
+        Connect({.film = film, .holder = Holder::Strip24x36x4, .scenes = {scene, scene, scene, scene}});
+        const std::int32_t before = browser.GetImageCount();
+        EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+        EXPECT_EQ(browser.GetImageCount() - before, 4) << int(film);
+    }
+}
+
 TEST_F(BatchScanTest, AMountHoldsOneSlide) {
     for (const Holder feeder : {Holder::BatchFeeder, Holder::SlideFeeder}) {
         Connect({.holder = feeder, .scenes = {std::make_shared<SkyScene>()}});
