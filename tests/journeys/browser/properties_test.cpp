@@ -148,8 +148,10 @@ TEST_F(Properties, TheWindowStaysUnderTheTypingWhenItsFileIsMovedAway) {
         std::filesystem::remove(HostPath(folder + "one.qvx"));
         user.WaitUntil([] { return Listed().size() == 1; });
         EXPECT_EQ(CWnd::GetActiveWindow(), &window);
+        user.ExpectBox("moved or deleted");
         user.MainWindow().SetForegroundWindow();
         user.WaitUntil([&] { return !window.IsWindowVisible(); });
+        user.WaitUntilIdle();
     });
 }
 

@@ -57,7 +57,11 @@ void ReplaceKeywords(CIPTCHandler& texts, const std::vector<std::string>& keywor
 
 bool CQvxInfoWindow::ChangeFile(const std::function<void(CRawImageFile&)>& change) {
     CCaptureFlow* flow = GetCaptureFlow();
-    if (!flow || !m_file || !m_isActive || m_isReadOnly) return false;
+    if (!flow || !m_isActive || m_isReadOnly) return false;
+    if (!m_file) {
+        ReportNotWritten();
+        return false;
+    }
     // The end of a hand-over gives this window another file object.
     flow->WaitIfCapturing(GetFileSpec());
     if (!m_file) return false;
@@ -86,6 +90,10 @@ void CQvxInfoWindow::OnNotWritten() {
 }
 
 CString CQvxInfoWindow::DescribeRefusal() const {
+    if (!m_file)
+        return GetLocalizedString(
+                   "The picture has been moved or deleted. What you have typed was not stored:", 62234) +
+               ("\n" + m_formerFile.GetFullPath());
     if (!IsPictureInFile()) return CPreviewWindow::DescribeReplacedPicture(GetFileSpec());
     const CString text = gStreamFactory->IsMarkedReadOnly(GetFileSpec())
                              ? GetLocalizedString("A write-protected file is not changed.", 64523)

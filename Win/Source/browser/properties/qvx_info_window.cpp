@@ -183,6 +183,7 @@ void CQvxInfoWindow::UpdateWindowMenuItem(bool add) {
 // --- Showing the file ---
 
 void CQvxInfoWindow::SetFile(CRawImageFile* file) {
+    if (m_file && !file) m_formerFile = GetFileSpec();
     m_file = file;
     // What is being typed is for the picture that was there before.
     if (m_file && !IsPictureInFile() && !m_generalPage->HasNewText()) {

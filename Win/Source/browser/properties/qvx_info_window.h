@@ -111,6 +111,8 @@ private:
     void OnSettingsChanged();
 
     CRawImageFile* m_file;
+    // Where the file was that is gone.
+    CFileSpec m_formerFile;
     // Empty while it isn't known.
     CDateTime m_captureDate;
     CThumbnailHandlerPC& m_handler;

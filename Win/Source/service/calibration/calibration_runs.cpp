@@ -92,7 +92,8 @@ private:
         bool isDone = std::ranges::all_of(
             GetStandardKeys(category), [&](std::int32_t key) { return RunCalibrationStep(category, key); });
         if (isDone && m_resetsTables) m_scanner.FillDefaultTables(category);
-        isDone = isDone && StoreCalibration(m_scanner);
+        // Another scanner may have taken the cable while a question was open.
+        isDone = isDone && m_scanner.CheckSerialNumber() && StoreCalibration(m_scanner);
         // The lens is fitted to all four rows, so new ones must not stand beside old ones.
         if (!isDone) m_scanner.SetOpticsTable(former);
         m_scanner.StopAndPark();
