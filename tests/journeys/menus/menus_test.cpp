@@ -189,7 +189,7 @@ protected:
             // A real click on the main menu activates the main window.
             selectImage();
             user.Do([&] { user.MainWindow().SetForegroundWindow(); });
-            EXPECT_TRUE(user.CanChoose("File > Print"));
+            EXPECT_TRUE(user.CanChoose("File > Print Thumbnails"));
         }
         // Something to redo. What there is to undo is the text.
         user.Choose("View > Mirror");

@@ -1,5 +1,9 @@
 // The folder links and the lists of folders that CPreferencesPC keeps in "UserLinks.ini".
 #include <algorithm>
+#include <chrono>
+#include <future>
+#include <memory>
+#include <thread>
 #include <utility>
 
 #include "Win/Cross/Source/files/folder_names.h"
@@ -35,28 +39,37 @@ bool RemoveLocation(CPreferencesPC::FolderList& list, const std::string& path) {
     return true;
 }
 
+// A share whose server is off would hold up the program's start for as long as that lasts.
+bool AnswersSoon(const std::string& path) {
+    constexpr std::chrono::milliseconds patience(500);
+    const auto answered = std::make_shared<std::promise<void>>();
+    std::thread([answered, path] {
+        static_cast<void>(PathExists(path));
+        answered->set_value();
+    }).detach();
+    return answered->get_future().wait_for(patience) == std::future_status::ready;
+}
+
+struct StoredFolders {
+    CPreferencesPC::FolderList present;
+    // Those that cannot be reached now, for example on a drive that is not attached.
+    CPreferencesPC::FolderList absent;
+};
+
 // The names of the keys don't matter.
-CPreferencesPC::FolderList ReadFolders(const LTCIniFile& file, const char* section) {
-    CPreferencesPC::FolderList list;
-    for (const std::string& entry : file.GetSection(section, true))
-        list.push_back(StoredPath(entry.substr(entry.find('=') + 1)).String());
-    return list;
-}
-
-CPreferencesPC::FolderList ReadList(const LTCIniFile& file, const char* section, std::size_t maximum) {
-    CPreferencesPC::FolderList list;
-    for (const std::string& path : ReadFolders(file, section)) {
-        if (list.size() == maximum) break;
-        AddLocation(list, path);
+StoredFolders ReadFolders(const LTCIniFile& file, const char* section, std::size_t maximum) {
+    StoredFolders folders;
+    for (const std::string& entry : file.GetSection(section, true)) {
+        const std::string stored = entry.substr(entry.find('=') + 1);
+        const bool isReachable = AnswersSoon(stored);
+        const std::string path = isReachable ? StoredPath(stored).String() : stored;
+        if (!isReachable || !PathExists(path)) {
+            if (!path.empty()) folders.absent.push_back(path);
+        } else if (folders.present.size() < maximum) {
+            AddLocation(folders.present, path);
+        }
     }
-    return list;
-}
-
-// The stored folders that cannot be reached at present, for example on a drive that is not attached.
-CPreferencesPC::FolderList ReadAbsentFolders(const LTCIniFile& file, const char* section) {
-    CPreferencesPC::FolderList list = ReadFolders(file, section);
-    std::erase_if(list, [](const std::string& path) { return path.empty() || PathExists(path); });
-    return list;
+    return folders;
 }
 
 // Takes the place of a longer list of an earlier run.
@@ -158,9 +171,10 @@ void CPreferencesPC::ReadLocations(std::int32_t kind) {
         const CString folder = StoredPath(file.GetString(kDefaultHWSection, kDefaultHWKey, ""));
         (PathExists(folder) ? m_defaultHWImageFolder : m_absent.defaultHWImages) = folder;
     }
-    m_recentLocations[kind] = ReadList(file, kRecentSections[kind], kMostRecentLocations);
-    m_favouriteLocations[kind] = ReadList(file, kFavouriteSections[kind], SIZE_MAX);
-    m_absent.favourites[kind] = ReadAbsentFolders(file, kFavouriteSections[kind]);
+    m_recentLocations[kind] = ReadFolders(file, kRecentSections[kind], kMostRecentLocations).present;
+    StoredFolders favourites = ReadFolders(file, kFavouriteSections[kind], SIZE_MAX);
+    m_favouriteLocations[kind] = std::move(favourites.present);
+    m_absent.favourites[kind] = std::move(favourites.absent);
 }
 
 void CPreferencesPC::WriteLocations(std::int32_t kind) {

@@ -86,6 +86,8 @@ void CIconViewer::On_ExploreFileRemoved(const CString& name) {
     if (!FindListedFile(file)) return LogFolderWatch("On_FileRemoved: " + name + " NOT FOUND");
     // Some programs save by deleting and renaming.
     if (FindExactFile(name)) return OnFileReplaced(name);
+    // A script may have fetched it, and would replace it by the next picture of its name.
+    m_pThumbnailHandler->KeepName(file);
     DropEntry(file);
 }
 

@@ -106,7 +106,11 @@ ScanStatus CScannerSCSI::CalibrateWindow(const CSensorWindow& scanWindow) {
     }
     RunWhitePass();
     m_link.WaitUntilReady();
-    if (m_link.HasFailed() || m_link.IsStopped()) return ScanStatus::kCancelled;
+    if (m_link.HasFailed() || m_link.IsStopped()) {
+        // The white may have been seen in the dark, and the holder's code would be looked for with it.
+        m_light = {};
+        return ScanStatus::kCancelled;
+    }
 
     if (HasModePages()) RunDarkPass();
     AdjustDarkLevels();
