@@ -466,6 +466,7 @@ private:
     BackStatus PollStartedBack(const BackStatusReport& report);
     BackStatus GetWorkingStatus(const BackStatusReport& report) const;
     bool WelcomeRestartedBack();
+    bool HasPictureOfCamera();
     bool FindWaitingPicture();
 
     bool SetUpSensor(std::int32_t variant, ImageSize size, bool shiftedMargins);

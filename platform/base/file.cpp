@@ -417,6 +417,7 @@ void CSafeFile::Commit(Existing existing) {
                                                        : RenameToFreeName(m_temporary, m_target);
     if (!renamed) ThrowHostError();
     m_temporary.clear();
+    if (existing == Existing::Replace) SyncFolderOf(m_target);
 }
 
 void CSafeFile::Discard() {

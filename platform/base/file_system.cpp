@@ -121,6 +121,10 @@ bool FileOrFolderExists(const CString& path) {
     return access(host.c_str(), F_OK) == 0 || FailFromHost(host);
 }
 
+void KeepNameOnDisk(const CString& path) {
+    SyncFolderOf(HostPath(path));
+}
+
 bool IsNameTaken(const CString& path) {
     struct stat status;
     return lstat(HostPath(path).c_str(), &status) == 0;

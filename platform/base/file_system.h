@@ -22,6 +22,8 @@ struct FileInformation {
 
 bool GetFileInformation(const CString& path, FileInformation& information);
 bool FileOrFolderExists(const CString& path);
+// After a rename: a stick that is pulled out now has the file under its new name.
+void KeepNameOnDisk(const CString& path);
 // Also by a link that leads nowhere, for example to a disk that is not mounted.
 bool IsNameTaken(const CString& path);
 bool FolderExists(const CString& path);

@@ -44,6 +44,13 @@ bool RenameToFreeName(const std::string& source, const std::string& target) {
     return false;
 }
 
+void SyncFolderOf(const std::string& path) {
+    const int folder = open(path.substr(0, path.rfind('/') + 1).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder < 0) return;
+    fsync(folder);
+    close(folder);
+}
+
 bool MakePrivateHostFolder(const std::string& path) {
     mkdir(path.c_str(), 0700);
     struct stat status;

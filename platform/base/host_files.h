@@ -16,6 +16,9 @@ std::uint32_t ErrorOfHostPath(int hostError, const std::string& path);
 // Renames without replacing anything; errno is EEXIST when the name is taken.
 bool RenameToFreeName(const std::string& source, const std::string& target);
 
+// Brings the names in the file's folder to the disk, where that can be done.
+void SyncFolderOf(const std::string& path);
+
 // Makes the folder when it is missing. False unless it is this user's alone: where everybody may write,
 // another user could have been quicker with the name.
 bool MakePrivateHostFolder(const std::string& path);

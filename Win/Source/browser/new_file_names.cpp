@@ -21,6 +21,8 @@ constexpr std::size_t kLongestBase = CFileSpec::GetMaxNameLength() - 16;
 
 // A separator in a typed name would lead into another folder.
 void ReplaceSeparators(std::string& name) {
+    // The invisible end of a line, from a table or a mail.
+    std::erase_if(name, [](char letter) { return letter >= 0 && letter < ' '; });
     std::ranges::replace_if(
         name, [](char letter) { return letter == '/' || letter == '\\'; }, '_');
 }

@@ -38,12 +38,19 @@ CaptureResult ToCaptureResult(BackResult result) {
 
 }  // namespace
 
+// Taken beside live video, for example, when nobody asks for them. They are fetched after the host's own.
+bool CCamera::HasPictureOfCamera() {
+    BackStatusReport report;
+    (void)m_pProtocol->GetStatus(0, report);
+    return m_pProtocol->GetEvents().remoteExposure;
+}
+
 CaptureResult CCamera::TakeShots(ShotKind kind, bool expose, CProgressRange& range, std::int32_t index) {
     if (!m_pRawProcessor) return CaptureResult::kImpossible;
     if (!m_pProtocol->IsConnected()) return CaptureResult::kFailed;
     const bool isBankBack = GetBackType() == BackType::kBank;
     if (isBankBack && expose) {
-        if (!HasFlag(kHeldImagesCleared)) m_pProtocol->DiscardStoredImages();
+        if (!HasFlag(kHeldImagesCleared) && !HasPictureOfCamera()) m_pProtocol->DiscardStoredImages();
         if (index == 0 && gCameraPreferences &&
             gCameraPreferences->UsesBlackShotForKind(static_cast<std::int32_t>(kind))) {
             ReadBackDarkFrame(range.GetProgress(), false, false);

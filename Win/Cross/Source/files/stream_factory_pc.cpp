@@ -176,7 +176,9 @@ bool CStreamFactoryPC::RemoveFile(const CFileSpec& spec) {
 }
 
 bool CStreamFactoryPC::RenameFile(const CFileSpec& from, const CFileSpec& to) {
-    return MoveFile(from.GetFullPath(), to.GetFullPath());
+    if (!MoveFile(from.GetFullPath(), to.GetFullPath())) return false;
+    KeepNameOnDisk(to.GetFullPath());
+    return true;
 }
 
 std::optional<CFileSpec> CStreamFactoryPC::SetTemporaryFileAside() {

@@ -112,10 +112,7 @@ void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
     const auto left = std::ranges::find_if(m_leftTiffs, [&](const LeftTiff& tiff) {
         return tiff.file.IsEqual(file) && IsSameFile(tiff.version, m_openedTiff);
     });
-    if (left != m_leftTiffs.end()) {
-        m_pPreview->BeginHistoryWith(*left->changes);
-        left->isUserAsked = true;
-    }
+    if (left != m_leftTiffs.end()) m_pPreview->BeginHistoryWith(*left->changes);
     SetMainStatusText(left != m_leftTiffs.end() ? kUndoBringsChangesText : kOpenedText);
 } catch (...) {
     ReportCommandFailure(__FILE__, __LINE__);

@@ -51,6 +51,7 @@ TEST_F(NewFileNames, CountOnFromTheHighestNumberAndSkipFilesThatAreNotListed) {
         {"Shoot", {"Shoot 20261226130500.qvx", "Shoot_004.qvx"}, "Shoot 005.qvx"},
         {"Taken", {"Taken 002.qvx"}, "Taken 005.qvx"},
         {"", {}, " 001.qvx"},
+        {"Hansen\r\n", {}, "Hansen 001.qvx"},
         {"Shoot.qvx", {}, "Shoot.qvx 001.qvx"},
         {"../a\\b", {".._a_b 007.qvx"}, ".._a_b 008.qvx"},
         {std::string(300, 'x'), {longestBase + " 001.qvx"}, longestBase + " 002.qvx"},

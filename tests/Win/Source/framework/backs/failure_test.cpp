@@ -630,6 +630,16 @@ TEST_F(BackFailure, ABackOfAnotherFamilyOnTheCableIsUsedAtOnce) {
     }
 }
 
+TEST_F(BackFailure, APictureTakenAtTheCameraBeforeTheFirstCaptureArrivesToo) {
+    Attach(Family::Bank);
+    ASSERT_TRUE(Connect());
+    back->PressShutter();
+    EXPECT_EQ(Capture(), CaptureResult::kOK);
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_EQ(Capture(), CaptureResult::kOK);
+    EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting));
+}
+
 TEST_F(BackFailure, EachOldBackOnTheCableGetsItsOwnGainMap) {
     const std::string orders = folder.Host("cable");
     const auto give = [&](const char* order) { std::ofstream(orders, std::ios::app) << order << '\n'; };
