@@ -189,6 +189,7 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
 }
 
 void CBatchRun::Scan(CBatchEntry& entry) try {
+    CNoticesForLater::TakeLastText();
     // Knows the holder again: the magazine may have taken the place of a strip.
     (void)GetDeviceScanner()->EnsureConnected();
     if (!entry.HasFrame() || IsInOtherHolder(entry))
@@ -224,7 +225,10 @@ bool CBatchRun::IsInOtherHolder(const CBatchEntry& entry) {
     return *m_holder != 0 && *m_holder != entry.GetHolder();
 }
 
+// By the user, unless the scanner has said what was wrong. The next frame may come all the same.
 void CBatchRun::BreakOff(CBatchEntry& entry) {
+    if (const CString failure = CNoticesForLater::TakeLastText(); !failure.IsEmpty() && !m_stopped)
+        return entry.SetFailed(failure);
     m_stopped = true;
     entry.SetFailed(GetLocalizedString("Stopped", 62012));
 }

@@ -203,6 +203,20 @@ TEST_F(BatchJourney, OneFramesScanNeverReplacesAnothersUnasked) {
     });
 }
 
+TEST_F(BatchJourney, AnErrorOfTheScannerCostsOneFrameAndIsToldAtTheEnd) {
+    Run([&](User& user) {
+        for (const char* name : {"first.tif", "second.tif", "third.tif"})
+            Add(user, name);
+        m_scanner->Inject({.kind = Fault::Kind::SenseError, .after = 20});
+        user.ExpectBox("scanner reported");
+        Scan(user);
+        const std::vector<std::string> states = States(user);
+        EXPECT_THAT(states.front(), HasSubstr("scanner reported"));
+        EXPECT_THAT(std::vector(states.begin() + 1, states.end()), ElementsAre("Done", "Done"));
+        user.ExpectBox("discard the list?", IDYES);
+    });
+}
+
 TEST_F(BatchJourney, AFileThatComesDuringTheRunIsNotReplaced) {
     Run([&](User& user) {
         for (const char* name : {"first.tif", "second.tif"})

@@ -21,6 +21,7 @@ struct Notice {
 };
 const CNoticesForLater* keeper = nullptr;
 std::vector<Notice> notices;
+CString lastText;
 
 // Workers may show boxes, but windows are the main thread's.
 bool IsWorkerThread() {
@@ -34,6 +35,7 @@ CWnd* GetVisibleActiveWindow() {
 
 int RunBox(MessageBoxRequest request, int iconId) {
     if (!IsWorkerThread() && keeper && keeper->Keeps() && (request.type & kButtonsMask) == MB_OK) {
+        lastText = request.text;
         const auto isSame = [&](const Notice& notice) { return notice.request.text == request.text; };
         if (std::ranges::none_of(notices, isSame)) notices.push_back({std::move(request), iconId});
         return IDOK;
@@ -59,6 +61,10 @@ CNoticesForLater::~CNoticesForLater() {
 // A dialog that the user has opened beside the work says at once what is wrong in it.
 bool CNoticesForLater::Keeps() const {
     return GetModalDialog() == m_dialog;
+}
+
+CString CNoticesForLater::TakeLastText() {
+    return std::exchange(lastText, {});
 }
 
 void CNoticesForLater::Show() {

@@ -34,6 +34,9 @@ public:
 
     bool Keeps() const;
     static void Show();
+    // The last text that was kept since this was asked; empty for none. So the work tells a failure from the
+    // user's Stop.
+    static CString TakeLastText();
 
 private:
     const std::function<void()> m_announce;

@@ -17,7 +17,9 @@ TEST(MessageBoxes, WhatNeedsNoAnswerWaitsForTheEndOfTheWork) {
         for (int frame = 0; frame < 2; ++frame) {
             const CNoticesForLater scan([] { FAIL() << "the night's work isn't over"; });
             EXPECT_EQ(ShowMessageBox("The scanner failed."), IDOK);
+            EXPECT_EQ(CNoticesForLater::TakeLastText(), "The scanner failed.");
         }
+        EXPECT_EQ(CNoticesForLater::TakeLastText(), "");
         EXPECT_EQ(ShowMessageBox("Go on?", MB_YESNO), IDNO);
         CNoticesForLater::Show();
         EXPECT_THAT(shown, ElementsAre("Go on?"));
