@@ -53,9 +53,6 @@ void CIconViewer::SetLocation(const CFileSpec& folder, bool force) {
     if (m_pThumbnailHandler) {
         m_pThumbnailHandler->CloseAllInfoWindows();
         m_pThumbnailHandler->SetCurrentFolder(m_Location);
-        // Another disk may have other pictures under the same names.
-        for (std::int32_t index = 0; force && index < m_pThumbnailHandler->GetImageCount(); ++index)
-            m_pThumbnailHandler->GetImage(index)->InvalidateThumbnail();
         m_pThumbnailHandler->DeleteAllImages();
     }
     SetFocusIcon(kNoIcon);

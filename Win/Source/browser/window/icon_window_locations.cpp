@@ -13,6 +13,7 @@
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"
 #include "platform/base/process.h"
@@ -37,6 +38,12 @@ CString MakeScratchFolder() {
     const CString folder = JoinFolder(GetScratchpadFolder());
     CreateFolderTree(folder);
     return folder;
+}
+
+// The next disk may have other pictures under the same names.
+void ForgetThumbnails(const CThumbnailHandler& handler) {
+    for (std::int32_t index = 0; index < handler.GetImageCount(ImageList::kFull); ++index)
+        handler.GetImage(index, ImageList::kFull)->InvalidateThumbnail();
 }
 
 // Empty when all are gone.
@@ -183,13 +190,17 @@ void CIconWindow::OnStorageChanged() {
         const std::pair<CString, std::uint64_t> seen(lost, exists ? now.volume : 0);
         const std::pair<CString, std::uint64_t> former = std::exchange(m_seenFolder, seen);
         // Another disk has been mounted there.
-        if (exists && former.first == lost && former.second != now.volume) SwitchToFolder(lost, true);
+        if (exists && former.first == lost && former.second != now.volume) {
+            ForgetThumbnails(*GetThumbnailHandler());
+            SwitchToFolder(lost, true);
+        }
         return;
     }
     if (wasLost) {
         m_lostFolder.Empty();
         return SwitchToFolder(lost, true);
     }
+    ForgetThumbnails(*GetThumbnailHandler());
     CPreferencesPC& preferences = *GetApp()->GetPreferences();
     preferences.RemoveFromRecentList(lost.String(), GetFolderList());
     CString next = FindExistingFolder(preferences, GetFolderList());
