@@ -7,10 +7,13 @@
 #include "Win/Cross/Source/files/file_fetcher.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/settings/ini_file.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "engine/foundation/texts/text_helpers.h"
 #include "platform/base/error.h"
 #include "platform/base/file.h"
 #include "platform/base/file_system.h"
+#include "platform/base/path.h"
 
 namespace {
 
@@ -18,6 +21,8 @@ constexpr std::ptrdiff_t kLeastDigits = 3;
 constexpr const char* kDoubtfulCharacters = ":*?\"<>|";
 // Leaves room for any number and the extension.
 constexpr std::size_t kLongestBase = CFileSpec::GetMaxNameLength() - 16;
+constexpr const char* kLastNumbersSection = "LastNumbers";
+constexpr std::size_t kMostLastNumbers = 200;
 
 // A separator in a typed name would lead into another folder.
 void ReplaceSeparators(std::string& name) {
@@ -68,6 +73,14 @@ std::vector<std::string> ListEntries(const CString& folder) {
     return names;
 }
 
+// The newest first.
+std::vector<CString> ReadLastNumbers(const LTCIniFile& file) {
+    std::vector<CString> paths;
+    for (const std::string& entry : file.GetSection(kLastNumbersSection, true))
+        paths.push_back(StoredPath(entry.substr(entry.find('=') + 1)));
+    return paths;
+}
+
 }  // namespace
 
 std::string GetRefusedCharacters(const CString& folder) {
@@ -95,6 +108,39 @@ CFileSpec MakeNewFileSpecUnseen(const CFileSpec& folder, const std::string& base
                                 std::vector<std::string> formerNames) {
     std::ranges::move(ListEntries(JoinFolder(folder.GetFullPath())), std::back_inserter(formerNames));
     return MakeNewFileSpec(folder, base, formerNames);
+}
+
+void StoreLastNumber(const CFileSpec& taken) {
+    const CString path = taken.GetFullPath();
+    const std::string base = path.String().substr(0, path.String().rfind(' '));
+    const std::int32_t number = GetNumberInName(path.String(), base);
+    if (number == 0) return;
+    LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String());
+    if (!file.Load()) return;
+    std::vector<CString> paths = ReadLastNumbers(file);
+    const auto former = std::ranges::find_if(
+        paths, [&](const CString& other) { return GetNumberInName(other.String(), base) > 0; });
+    if (former != paths.end()) {
+        if (GetNumberInName(former->String(), base) >= number) return;
+        paths.erase(former);
+    }
+    paths.insert(paths.begin(), path);
+    if (paths.size() > kMostLastNumbers) paths.resize(kMostLastNumbers);
+    std::vector<std::string> entries;
+    for (const CString& kept : paths)
+        entries.push_back(std::to_string(entries.size()) + "=" + kept.String());
+    file.WriteSection(kLastNumbersSection, entries);
+}
+
+std::vector<std::string> GetLastNumbers(const CFileSpec& folder) {
+    LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String());
+    std::vector<std::string> names;
+    if (!file.Load()) return names;
+    for (const CString& path : ReadLastNumbers(file)) {
+        if (JoinFolder(GetPathFolder(path)) == JoinFolder(folder.GetFullPath()))
+            names.push_back(MakeFileSpec(path).GetName());
+    }
+    return names;
 }
 
 CFileSpec MakeNextJobFolder(const CFileSpec& parent, std::string base) {

@@ -22,6 +22,11 @@ CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
 CFileSpec MakeNewFileSpecUnseen(const CFileSpec& folder, const std::string& base,
                                 std::vector<std::string> formerNames);
 
+// The highest number of each folder and base name is kept in the settings for the next start of the program.
+void StoreLastNumber(const CFileSpec& taken);
+// The file names with those numbers.
+std::vector<std::string> GetLastNumbers(const CFileSpec& folder);
+
 // Makes the next job folder inside `parent`, and returns it.
 CFileSpec MakeNextJobFolder(const CFileSpec& parent, std::string base);
 // Whether its name says that it was made there.

@@ -1,6 +1,7 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
@@ -132,6 +133,17 @@ CFileSpec CThumbnailHandlerPC::GetNewImageFileSpec() {
     for (std::int32_t index = 0; index < GetImageCount(); ++index)
         names.push_back(GetImage(index)->GetFileSpec().GetName());
     return MakeNewFileSpec(GetCurrentFolder(), "", names);
+}
+
+void CThumbnailHandlerPC::KeepName(const CFileSpec& taken) {
+    CThumbnailHandler::KeepName(taken);
+    StoreLastNumber(taken);
+}
+
+std::vector<std::string> CThumbnailHandlerPC::GetKeptNames(const CFileSpec& folder) const {
+    std::vector<std::string> names = CThumbnailHandler::GetKeptNames(folder);
+    std::ranges::move(GetLastNumbers(folder), std::back_inserter(names));
+    return names;
 }
 
 std::int64_t CThumbnailHandlerPC::GetFreeSpaceKB() {

@@ -49,6 +49,9 @@ public:
     bool DeleteFile(const CFileSpec& file) override;
     bool RenameFile(const CFileSpec& file, const std::string& newName) override;
     CFileSpec GetNewImageFileSpec() override;
+    // Kept over the end of the program too.
+    void KeepName(const CFileSpec& taken) override;
+    std::vector<std::string> GetKeptNames(const CFileSpec& folder) const override;
     std::int64_t GetFreeSpaceKB() override;
     struct Destination {
         CFileSpec folder;

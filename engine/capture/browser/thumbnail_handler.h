@@ -255,8 +255,8 @@ public:
     void OpenLocalCopy(const CFileSpec& indexFile, CProgress* progress);
     // Another program may have fetched a new picture by now, and would replace it by the next one of its
     // name.
-    void KeepName(const CFileSpec& taken) { m_takenNames.push_back(taken); }
-    std::vector<std::string> GetKeptNames(const CFileSpec& folder) const;
+    virtual void KeepName(const CFileSpec& taken) { m_takenNames.push_back(taken); }
+    virtual std::vector<std::string> GetKeptNames(const CFileSpec& folder) const;
     // The input profile for the pictures of the back.
     CFileSpec GetBackDeviceProfile(std::int32_t serial);
 

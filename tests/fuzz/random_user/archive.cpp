@@ -275,9 +275,10 @@ private:
         PressInBrowser(*m_user, "Delete...");
         const bool agrees = Roll(3) != 0;
         m_user->Click(m_user->Control(m_user->WaitForWindow("Recycle"), agrees ? IDOK : IDCANCEL));
-        for (const fs::path& picture : pictures)
-            if (agrees) Forget(picture);
         CloseBrowser();
+        // One that is still to be saved stays.
+        for (const fs::path& picture : pictures)
+            if (agrees && !fs::exists(picture)) Forget(picture);
     }
     void SaveFromBrowser() {
         constexpr UINT saveMode = 1696, save = 1258;

@@ -21,6 +21,8 @@
 #include "platform/base/path.h"
 #include "platform/window/controls/combo_box.h"
 #include "platform/window/controls/static.h"
+#include "platform/window/controls/tab_control.h"
+#include "platform/window/dialogs/property_sheet.h"
 #include "platform/window/drawing/icons.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/edition_back.h"
@@ -218,6 +220,55 @@ TEST_F(CameraJourney, ShotsComeWhileTheUserStillChoosesHowToSaveTheOneBeforeAndS
         user.WaitUntil([] { return !CBusyLock::IsBusy(); });
         user.Click(user.Control(preferences, IDOK));
     });
+}
+
+TEST_F(CameraJourney, ShotsComeWhileSetupIsOpenAndItsPictureGetsTheChangesAllTheSame) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        const CFileSpec first = Flow().GetCurrentImageSpec();
+        const auto getMode = [&] {
+            return Form()
+                .GetThumbnailHandler()
+                ->FindImage(first)
+                ->GetCurrentSetting()
+                ->GetCorrection()
+                ->GetMode();
+        };
+        ASSERT_EQ(getMode(), kModeRGB);
+        user.Choose("Edit > Setup");
+        CWnd& setup = user.WaitForWindow("Setup");
+        for (int shots = 2; shots <= 7; ++shots) {
+            m_back->PressShutter();
+            user.WaitUntil([&] { return Form().GetThumbnailHandler()->GetImageCount() == shots; });
+        }
+        user.WaitUntil([] { return !CBusyLock::IsBusy(); });
+        CTabCtrl& tabs = *dynamic_cast<CPropertySheet&>(setup).GetTabControl();
+        int page = 0;
+        while (page < tabs.GetItemCount() && tabs.GetItemText(page) != "Output")
+            ++page;
+        CRect output;
+        ASSERT_TRUE(tabs.GetItemRect(page, &output));
+        user.Click(tabs, output.CenterPoint());
+        user.Select(user.Control(setup, 1030), "Grayscale");
+        user.Click(user.Control(setup, IDOK));
+        WaitForPicture(user);
+        EXPECT_EQ(getMode(), kModeGray);
+        EXPECT_EQ(GetImageCorrection()->GetMode(), kModeGray);
+        EXPECT_FALSE(Flow().IsCurrentImage(first));
+    });
+}
+
+TEST_F(CameraJourney, NoNumberComesTwiceWhenAScriptFetchesThePictures) {
+    for (const char* expected : {"Image 001.qvx", "Image 002.qvx", "Image 003.qvx"}) {
+        Run([&](User& user) {
+            WaitForBack(user);
+            Press(user, kCaptureButton);
+            const CFileSpec capture = Flow().GetCurrentImageSpec();
+            EXPECT_EQ(capture.GetName(), expected);
+            std::filesystem::rename(HostPath(capture.GetFullPath()), HostInHome("fetched.qvx"));
+        });
+    }
 }
 
 TEST_F(CameraJourney, AWhiteBalanceBelongsToItsBack) {

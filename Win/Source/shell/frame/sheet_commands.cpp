@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
@@ -23,8 +24,11 @@
 #include "Win/Source/shell/setup_list.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "common/scoped_value.h"
+#include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/keyed_settings.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 
 namespace {
@@ -61,6 +65,8 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     draft.CopyTo(correction, description);
     form.KeepProfileOfOpenedTiff();
     description.SetFrame(before.GetFrame(), before.GetFrameVariant());
+    description.SetRotation(before.GetRotation());
+    description.SetMirror(before.GetMirror());
     crop.Restore();
 
     image.UpdateColorWorld();
@@ -78,6 +84,35 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
                                "under Color Management.",
                                62208));
 }
+
+// Shots can take the place of the picture that the sheet was opened for. It gets the changes too.
+class CPictureOfSheet {
+public:
+    explicit CPictureOfSheet(CCaptureFlow& flow)
+        : m_flow(flow),
+          m_file(flow.IsCurrentImageReal() ? flow.GetCurrentImageSpec() : CFileSpec()),
+          m_before(GetImageData()->MakeImageSetting()) {}
+
+    void TakeOverUnlessShown(const CSetupDraft& draft) const {
+        CThumbnailHandlerPC* const files = GetMainPreviewWindow()->GetThumbnailHandler();
+        const CRawImageFile* const picture =
+            files && !m_flow.IsCurrentImage(m_file) ? files->FindImage(m_file) : nullptr;
+        auto chosen = std::make_unique<CImageSetting>(*m_before);
+        draft.CopyTo(*chosen->GetCorrection(), *chosen->GetDescription());
+        if (!picture || LookTheSame(*m_before, *chosen)) return;
+        CThumbnailJobOptions options;
+        options.m_bApplySetting = options.m_bKeepCrop = true;
+        options.m_bNeutralise = false;
+        options.m_SettingName = GetImageData()->GetNameOfCopy();
+        options.m_pSettingSource = std::move(chosen);
+        files->RunModifyJob(options, picture, false);
+    }
+
+private:
+    CCaptureFlow& m_flow;
+    CFileSpec m_file;
+    std::unique_ptr<CImageSetting> m_before;
+};
 
 // Null unless it is the chosen device.
 CScannerSCSI* GetChosenScanner(const CPreviewWindow& form) {
@@ -132,20 +167,28 @@ void TakeOverPreferences(CPreviewWindow& form, bool searchDevices) {
 }  // namespace
 
 void CMainFrame::RunSetupSheet(CPreviewWindow& form) {
-    const CDeviceCommand command;
+    std::optional<CDeviceCommand> command(std::in_place);
+    const CPictureOfSheet picture(*form.GetCaptureFlow());
     CSetupSheet sheet(*GetImageCorrection(), *GetImageDescription(), form.GetCurrentSetupId(),
                       form.UseCameraSetups(), m_lastSetupPage, this);
     sheet.GetDraft().SetProfileOfShownPicture(form.GetCaptureFlow()->GetProfileOfShownPicture());
     int result = IDCANCEL;
     {
         const ScopedValue open(m_pSetupSheet, &sheet);
+        const CToolWindowsLock toolWindows;
+        const CDeviceNoticeLock notices;
+        // Shots are fetched meanwhile: a back has room for a few only.
+        if (form.IsCameraMode()) command.reset();
         result = DoModalWithAppDisabled(&sheet);
     }
     if (IsAppQuitting()) return;
+    command.emplace();
 
     m_lastSetupPage = sheet.GetActiveIndex();
     RefillSetupCombo(form);
-    result == IDOK ? TakeOverDraft(form, sheet.GetDraft()) : KeepCurrentSetup(form);
+    if (result != IDOK) return KeepCurrentSetup(form);
+    TakeOverDraft(form, sheet.GetDraft());
+    picture.TakeOverUnlessShown(sheet.GetDraft());
 }
 
 void CMainFrame::UpdateSetupSheetICMPage() {
