@@ -560,8 +560,10 @@ void RandomArchivist::CompareFile(const Deed& deed, const fs::path& path, const 
     EXPECT_EQ(now.byline, before.byline) << "Broken: " << path;
     EXPECT_EQ(now.caption, before.caption) << "Broken: " << path;
     EXPECT_EQ(now.isApproved, before.isApproved) << "Broken: " << path;
-    // What the user does to the shown picture may wait until it is left.
-    const bool isPending = path == m_shown.file && now.look == before.look;
+    // What the user does to the shown picture may wait until it is left. When another of its looks is chosen,
+    // the changes before it are in the file.
+    const bool isPending =
+        path == m_shown.file && (now.look == before.look || m_shown.pastLooks.contains(now.look));
     // A setup for the last frame of a film is for the next film, and the frame has it in its list.
     const bool isForNextFilm = now.look == before.look && now.otherLooks.contains(m_looks[path]);
     EXPECT_EQ(isPending || isForNextFilm ? "" : CompareLooks(now.look, m_looks[path]), "")
