@@ -386,7 +386,7 @@ public:
     LiveFrame ReadLiveFrame(const CPlanesLease& planes, bool detail, std::uint8_t* output,
                             std::int32_t stride, std::string* rateText);
     std::int32_t GetLiveAperture() const { return m_nLiveAperture; }
-    void SetLiveAperture(std::int32_t index) { m_nLiveAperture = index; }
+    void SetLiveAperture(std::int32_t index);
 
 protected:
     // The next connection runs the whole start-up again.

@@ -1,5 +1,8 @@
 // The chosen camera body, with its shutter and aperture.
 #include "engine/camera/camera.h"
+
+#include <utility>
+
 #include "engine/camera/device/camera_switches.h"
 #include "engine/camera/live_video/back_live_video.h"
 #include "engine/camera/protocol/body_tables.h"
@@ -54,13 +57,14 @@ void CCamera::SetShutterIndex(std::int32_t index) {
 }
 
 void CCamera::SetAperture(std::int32_t index) {
-    if (IsLiveVideoOn()) {
-        m_nLiveAperture = index;
-        m_liveVideo->Restart();
-    } else {
-        m_nApertureIndex = index;
-        (void)m_pProtocol->SetAperture(index, false);
-    }
+    m_nApertureIndex = index;
+    // Live video has one of its own, and gives this one to the body when it ends.
+    if (!IsLiveVideoOn()) (void)m_pProtocol->SetAperture(index, false);
+}
+
+void CCamera::SetLiveAperture(std::int32_t index) {
+    const bool isChanged = std::exchange(m_nLiveAperture, index) != index;
+    if (isChanged && IsLiveVideoOn()) m_liveVideo->Restart();
 }
 
 void CCamera::SetBodyTiming(std::uint16_t milliseconds) {

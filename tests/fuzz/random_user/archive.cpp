@@ -492,6 +492,8 @@ void RandomArchivist::Modify() {
     if (renames) FollowRename(pictures[0], text + " 0007.qvx", true);
     for (const fs::path& picture :
          renames ? std::vector<fs::path>{HostInHome(text + " 0007.qvx")} : pictures) {
+        // The user is told that the shown one is no longer in its file, which stays as it is.
+        if (picture == m_shown.file && m_shown.isReplaced) continue;
         if (givesByline) m_files.at(picture).byline = text;
         if (givesSetting) ExpectNewSetting(picture, mode != 2, mode != 0);
     }
@@ -501,7 +503,9 @@ void RandomArchivist::Modify() {
 void RandomArchivist::ExpectNewSetting(const fs::path& picture, bool isAdded, bool isDefault) {
     WatchedFile& expected = m_files.at(picture);
     const WatchedFile now = ReadWatchedFile(picture);
-    if (isAdded && isDefault) expected.otherLooks.insert(m_looks[picture]);
+    // A look that is in the list already isn't stored twice.
+    if (isAdded && isDefault && !expected.otherLooks.contains(m_looks[picture]))
+        expected.otherLooks.insert(m_looks[picture]);
     EXPECT_TRUE(std::ranges::includes(now.otherLooks, expected.otherLooks))
         << "Broken: Modify has taken settings from " << picture;
     expected.otherLooks = now.otherLooks;

@@ -144,8 +144,7 @@ void CLiveVideoWindow::OnApertureChanged() {
         m_aperture.SetCurSel(m_lastAperture);
         return;
     }
-    // Before the picture runs, SetAperture would change that of the captures.
-    camera->IsLiveVideoOn() ? camera->SetAperture(code) : camera->SetLiveAperture(code);
+    camera->SetLiveAperture(code);
     GetApp()->GetPreferences()->SetLiveVideoAperture(code);
     m_lastAperture = code;
 }

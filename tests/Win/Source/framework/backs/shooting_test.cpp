@@ -124,7 +124,13 @@ TEST_P(ShootingWithControls, LiveVideoShowsTheSceneAndACaptureFollows) {
     }
     EXPECT_EQ(camera->Capture(CPlanesLease(*camera), CaptureType::kSingleShot, nullptr, 12, nullptr),
               CaptureResult::kNotPossible);
+    // That of the captures, here f/11, waits until the video ends.
+    const std::int32_t aperture = camera->GetAperture();
+    camera->SetAperture(15);
+    EXPECT_NEAR(back->GetBody().aperture, 56, 2);
     camera->SwitchLiveVideoOff();
+    EXPECT_NEAR(back->GetBody().aperture, 110, 3);
+    camera->SetAperture(aperture);
     ASSERT_TRUE(PollUntil(BackStatus::kReady));
     ASSERT_EQ(Capture(), CaptureResult::kOK);
     ExpectChart(SaveCards(File("Image 1.qvx"), "cards.tif"));
