@@ -313,7 +313,7 @@ public:
     // The picture of a white surface that the planes hold evens out the colours of the back's later ones,
     // until the custom white is removed. The date is that of the picture.
     WhiteResult ApplyCustomWhite(const CPlanesLease& planes, const CDateTime& captured, CProgress* progress);
-    void RemoveCustomWhite(const CPlanesLease& planes);
+    WhiteResult RemoveCustomWhite(const CPlanesLease& planes);
     bool HasCustomWhite() const;
     // Of that back; empty without one.
     CDateTime GetDateOfCustomWhite(std::int32_t serial) const;

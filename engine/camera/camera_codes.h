@@ -64,10 +64,12 @@ enum class [[nodiscard]] WhiteResult : std::int16_t{
     kOK = 0,
     // There is no picture of an evenly lit white surface, taken with this back.
     kNotWhite = 1,
-    // The back isn't ready, or the user has stopped it.
+    // The user has stopped it, or there is nothing to do it with.
     kNotDone = 2,
     // The picture was evened out with another custom white than the present one.
     kOtherWhite = 3,
+    // The back doesn't answer.
+    kNoBack = 4,
 };
 
 enum class BackReadiness : std::int16_t { kReady = 0, kNoCheck = 1, kNotReady = 2 };

@@ -224,8 +224,8 @@ CaptureResult CCamera::CopyCalibrationFilesFromBack(std::int32_t serial, CProgre
 
 WhiteResult CCamera::ApplyCustomWhite(const CPlanesLease&, const CDateTime& captured, CProgress* progress) {
     // The edition back corrects its pictures itself: the gain plane is never applied to them.
-    if (!IsBackReady() || !m_pRawProcessor || GetBackType() == BackType::kEdition)
-        return WhiteResult::kNotDone;
+    if (!m_pRawProcessor || GetBackType() == BackType::kEdition) return WhiteResult::kNotDone;
+    if (!IsBackReady()) return WhiteResult::kNoBack;
     WaitForPreparation();
     if (HoldsOtherSensor() || !m_pRawProcessor->ShowsWhiteSurface()) return WhiteResult::kNotWhite;
     StartProgress(progress, CameraText::kFlatField);
@@ -241,11 +241,13 @@ WhiteResult CCamera::ApplyCustomWhite(const CPlanesLease&, const CDateTime& capt
     return isComputed ? WhiteResult::kOK : WhiteResult::kNotDone;
 }
 
-void CCamera::RemoveCustomWhite(const CPlanesLease&) {
-    if (!IsBackReady() || !m_pRawProcessor || GetBackType() == BackType::kEdition) return;
+WhiteResult CCamera::RemoveCustomWhite(const CPlanesLease&) {
+    if (!m_pRawProcessor || GetBackType() == BackType::kEdition) return WhiteResult::kNotDone;
+    if (!IsBackReady()) return WhiteResult::kNoBack;
     WaitForPreparation();
     m_customWhites.erase(GetBackSerial());
     RestoreGainMap();
+    return WhiteResult::kOK;
 }
 
 bool CCamera::HasCustomWhite() const {

@@ -483,7 +483,7 @@ WhiteResult CCaptureFlow::UseAsCustomWhite(CProgress& progress) {
     if (!file.ReadCustomWhite().IsEqual(present)) return WhiteResult::kOtherWhite;
     const CPlanesLease planes(*m_pCamera);
     // The custom white is added to the back's calibration, which another back's picture may have driven out.
-    if (!m_pCamera->PrepareCapture(planes, CaptureType::kSingleShot)) return WhiteResult::kNotDone;
+    if (!m_pCamera->PrepareCapture(planes, CaptureType::kSingleShot)) return WhiteResult::kNoBack;
     if (!LoadIntoCamera(planes, file)) return WhiteResult::kNotWhite;
     return m_pCamera->ApplyCustomWhite(planes, source->GetDateTime(), &progress);
 }

@@ -327,7 +327,8 @@ private:
     void Replace(const fs::path& picture) {
         fs::create_directory(HostInHome("elsewhere"));
         const fs::path made = HostInHome("elsewhere/made.qvx");
-        WriteCapture(made, CDateTime(2006, 1 + m_steps / 28 % 12, 1 + m_steps % 28, 9, 30, 0));
+        const CDateTime date(2006, 1 + m_steps / 28 % 12, 1 + m_steps % 28, 9, 30, 0);
+        WriteCapture(made, date);
         fs::rename(made, picture);
         m_files[picture] = ReadWatchedFile(picture);
         m_looks[picture] = m_files[picture].look;
@@ -335,7 +336,7 @@ private:
         // The browser shows it as it is now.
         m_user->WaitUntil([&] {
             const CRawImageFile* image = Folder().FindImage(SpecOf(picture));
-            return image && image->IsApproved() == m_files[picture].isApproved;
+            return image && image->GetCaptureDate().IsEqual(date);
         });
     }
 
@@ -382,6 +383,9 @@ private:
         }
         return files;
     }
+    // That the last action has raised.
+    static inline std::string m_lastBox;
+
     static fs::path GetShownFile() {
         return Flow().IsCurrentImageReal() ? HostPath(Flow().GetCurrentImageSpec().GetFullPath()) : "";
     }
@@ -492,8 +496,10 @@ void RandomArchivist::Modify() {
     if (renames) FollowRename(pictures[0], text + " 0007.qvx", true);
     for (const fs::path& picture :
          renames ? std::vector<fs::path>{HostInHome(text + " 0007.qvx")} : pictures) {
-        // The user is told that the shown one is no longer in its file, which stays as it is.
-        if (picture == m_shown.file && m_shown.isReplaced) continue;
+        // One that another program has replaced stays as it is.
+        if (m_lastBox.find("no longer in its file") != m_lastBox.npos &&
+            m_lastBox.find(picture.filename()) != m_lastBox.npos)
+            continue;
         if (givesByline) m_files.at(picture).byline = text;
         if (givesSetting) ExpectNewSetting(picture, mode != 2, mode != 0);
     }
@@ -520,6 +526,7 @@ void RandomArchivist::Perform(const Deed& deed) {
     std::fprintf(stderr, "%d: %s\n", ++m_steps, deed.name);
     SCOPED_TRACE(std::to_string(m_steps) + ": " + deed.name);
     m_mayChangePicture = deed.changesPicture;
+    m_lastBox.clear();
     m_user->WaitUntil([] { return !CProgressPC::GetCurrent(); });
     (this->*deed.act)();
     WaitForPicture(*m_user);
@@ -600,7 +607,8 @@ void RandomArchivist::Work(User& user, int start) {
     // Nobody else answers, and each question is one about going on. Trying again can't help where the file
     // has another picture, and nobody names a file for a save that is offered.
     static const MessageBoxAnswers answers([](const MessageBoxRequest& request) {
-        std::fprintf(stderr, "   box %s\n", request.text.String().c_str());
+        m_lastBox = request.text.String();
+        std::fprintf(stderr, "   box %s\n", m_lastBox.c_str());
         if ((request.type & MB_TYPEMASK) != MB_YESNO) return int(IDOK);
         const bool isOffer = request.text.Find("try again") >= 0 || request.text.Find("save it now") >= 0;
         return isOffer ? int(IDNO) : int(IDYES);

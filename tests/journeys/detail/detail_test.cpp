@@ -427,6 +427,13 @@ TEST_F(ToolJourney, CustomWhiteTakesOnlyAWhiteSurfaceAndInterruptsTheDevelopment
             EXPECT_EQ(flow.GetActiveCapture(), nullptr);
         }
         user.WaitUntil([&] { return !flow.IsCurrentUnprocessed(); });
+
+        Press(user, kCaptureButton);
+        WaitForPicture(user);
+        m_back->Inject({.kind = Fault::Kind::Unplug});
+        user.WaitUntil([] { return Form().GetCamera()->GetBackStatus() != BackStatus::kReady; });
+        user.ExpectBox("camera back does not answer");
+        useCapture();
     });
 }
 

@@ -323,7 +323,7 @@ void CExposureWindow::OnCustomWhite() {
             result =
                 GetMainPreviewWindow()->GetCaptureFlow()->UseAsCustomWhite(*GetImageData()->GetProgress());
         else
-            camera->RemoveCustomWhite(CPlanesLease(*camera));
+            result = camera->RemoveCustomWhite(CPlanesLease(*camera));
     }
     if (IsAppQuitting()) return;
     DlgItemShow(this, kCustomWhiteActive, camera->HasCustomWhite());
@@ -331,6 +331,12 @@ void CExposureWindow::OnCustomWhite() {
         ShowMessageBox(
             "This picture was taken with another custom white than the present one. Please take a "
             "new picture of the white surface.");
+    }
+    if (result == WhiteResult::kNoBack) {
+        ShowMessageBox(
+            "The custom white stays as it was: the camera back does not answer. Please check its cables, "
+            "and try again.",
+            MB_ICONERROR);
     }
     if (result == WhiteResult::kNotWhite) {
         ShowMessageBox(

@@ -246,7 +246,7 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
     EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015);
     replacePlanes();
     EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015);
-    camera->RemoveCustomWhite(CPlanesLease(*camera));
+    EXPECT_EQ(camera->RemoveCustomWhite(CPlanesLease(*camera)), WhiteResult::kOK);
     // The white is in the picture for good.
     openRenamed("Image 2.qvx", "noon.qvx");
     EXPECT_EQ(flow->UseAsCustomWhite(progress), WhiteResult::kOtherWhite);
