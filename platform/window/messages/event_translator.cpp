@@ -583,7 +583,19 @@ void EventTranslator::TakeOverState(const InputEvent& input) {
     if (IsMouseMessage(input.message.message)) NoteMousePosition(input.message.pt);
 }
 
+// As it comes from the desktop, before a widget has it. The program gets keys as ShortcutOverride.
+static bool IsNewPress(const QObject& receiver, const QEvent& event) {
+    return event.type() == QEvent::ShortcutOverride ||
+           (receiver.isWindowType() &&
+            (event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick));
+}
+
 bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
+    if (!s_passing && IsNewPress(*receiver, *event)) {
+        const QPointer<QObject> guarded(receiver);
+        MessageQueue::Get().FinishEarlierInput();
+        if (!guarded) return true;
+    }
     if (!receiver->isWidgetType()) return false;
     auto* widget = static_cast<QWidget*>(receiver);
     if (s_passing && s_passing->event->type() == QEvent::KeyPress &&

@@ -13,6 +13,13 @@
 #include "platform/window/native/native_window.h"
 #include "platform/window/user_beside_work.h"
 
+// A window that posts to itself without end must not hold up the work.
+constexpr int kMostAtOnce = 50;
+
+static bool IsInput(const InputEvent& waiting) {
+    return waiting.event != nullptr;
+}
+
 // Receives the events that bring the main thread back to its messages, and the ticks of all timers.
 class MessageQueue::Waker : public QObject {
 public:
@@ -90,7 +97,9 @@ bool MessageQueue::Enqueue(InputEvent input) {
     {
         const std::lock_guard lock(m_guard);
         if (input.message.hwnd && !m_windows.contains(input.message.hwnd)) return false;
-        m_waiting.push_back(std::move(input));
+        // What input has begun comes before newer input, which is about its outcome.
+        const auto newerInput = input.keys ? std::ranges::find_if(m_waiting, &IsInput) : m_waiting.end();
+        m_waiting.insert(newerInput, std::move(input));
     }
     ScheduleWake();
     return true;
@@ -130,6 +139,21 @@ void MessageQueue::Wake() {
     while (count-- > 0 && Take(input, nullptr, 0, 0, true)) {
         // A loop inside the handler has to find the rest.
         if (count > 0) ScheduleWake();
+        Deliver(input);
+    }
+}
+
+void MessageQueue::FinishEarlierInput() {
+    for (int count = 0; count < kMostAtOnce && !m_collecting; ++count) {
+        InputEvent input;
+        {
+            const std::lock_guard lock(m_guard);
+            const auto posted = std::ranges::find_if(
+                m_waiting, [](const InputEvent& waiting) { return waiting.keys && !IsInput(waiting); });
+            if (posted == m_waiting.end()) return;
+            input = *posted;
+            m_waiting.erase(posted);
+        }
         Deliver(input);
     }
 }
@@ -253,11 +277,9 @@ bool MessageQueue::KeepWindowsAlive() {
 }
 
 void MessageQueue::ServeWindow(const CWnd& window, UINT first, UINT last) {
-    // A window that posts to itself without end must not hold up the work.
-    constexpr int mostAtOnce = 50;
     CollectEvents(QEventLoop::AllEvents);
     InputEvent input;
-    for (int count = 0; count < mostAtOnce && window.m_hWnd && Take(input, &window, first, last, true);
+    for (int count = 0; count < kMostAtOnce && window.m_hWnd && Take(input, &window, first, last, true);
          ++count)
         Deliver(input);
 }

@@ -117,6 +117,32 @@ TEST_F(WindowTest, TurnsAClickIntoMessages) {
     EXPECT_FALSE(IsPrimaryButtonDown());
 }
 
+// Clicks that were made while the program was at work come all at once, to Qt or to a loop of the program.
+TEST_F(WindowTest, FinishesWhatAClickHasBegunBeforeTheNextOne) {
+    m_child.m_wanted = {WM_LBUTTONDOWN, kPrivate};
+    m_child.m_before = [&](UINT message, WPARAM, LPARAM) {
+        if (message == WM_LBUTTONDOWN) m_child.PostMessage(kPrivate);
+    };
+    QWindow* const desktopWindow = NativeWindow::WidgetOf(&m_top)->windowHandle();
+    for (const bool isCollected : {false, true}) {
+        m_child.m_seen.clear();
+        for (int click = 0; click < 2; ++click) {
+            for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+                const QPointF place(60, 70);
+                const Qt::MouseButtons held =
+                    type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton;
+                QCoreApplication::postEvent(
+                    desktopWindow, new QMouseEvent(type, place, place + QPointF(10, 20), Qt::LeftButton, held,
+                                                   Qt::NoModifier));
+            }
+        }
+        isCollected ? static_cast<void>(KeepWindowsAlive())
+                    : QCoreApplication::sendPostedEvents(desktopWindow);
+        RunPending();
+        EXPECT_THAT(m_child.m_seen, ElementsAre(WM_LBUTTONDOWN, kPrivate, WM_LBUTTONDOWN, kPrivate));
+    }
+}
+
 TEST_F(WindowTest, LeavesInputOfADisabledWindowToItsParent) {
     m_top.m_wanted = m_child.m_wanted = {WM_LBUTTONDOWN};
     m_child.EnableWindow(false);
@@ -240,7 +266,7 @@ TEST_F(WindowTest, InputThatHasWaitedComesWithTheKeysOfItsMoment) {
     };
     m_child.PostMessage(kPrivate);
     RunUntil([&] { return seen.size() == 4; });
-    EXPECT_THAT(seen, ElementsAre("A Ctrl", "B", "then A Ctrl", "then B"));
+    EXPECT_THAT(seen, ElementsAre("A Ctrl", "then A Ctrl", "B", "then B"));
 }
 
 TEST_F(WindowTest, DeliversWhatALoopLeft) {
