@@ -4,6 +4,7 @@
 
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/preview/capture/result_texts.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
@@ -92,7 +93,7 @@ RemoteResult ScanToRawFiles(CPreviewWindow& form) {
     if (!button || !button->IsWindowEnabled())
         return Refuse("Image capturing is disabled in LumiVista!", 41837);
     form.LeaveToClient();
-    form.ScanToQvxFiles();
+    CScanQvxWindow::ScanForClient(form);
     return GetCaptureResult(form, kStringQvxScanFailed);
 }
 

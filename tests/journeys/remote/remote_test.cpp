@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/new_file_names.h"
+#include "Win/Source/browser/scan/scan_qvx_items.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/shell/app.h"
@@ -472,8 +473,21 @@ TEST_F(RemoteJourney, AScannerScansIntoRawFilesAndTakesNoShots) {
         const auto response = client->Ask(kScanQvx);
         ExpectSuccess(response);
         EXPECT_EQ(response->m_nLumiVistaMode, RemoteMode::kScanner);
+        const std::size_t count = ListShoot().size();
+        ASSERT_GT(count, 0U);
+
+        // What the window shows by now, though nobody has scanned with it.
+        user.WaitUntilIdle();
+        user.Choose("Scan Qvx");
+        CWnd& window = user.WaitForWindow("Scan Qvx");
+        constexpr UINT scanSizeButton = 1002;
+        user.Click(user.Control(window, scanSizeButton));
+        user.Enter(user.Control(window, ScanQvx::kPercentage), "15");
+        ExpectSuccess(client->Ask(kScanQvx));
         const std::vector<std::string> files = ListShoot();
-        EXPECT_FALSE(files.empty());
+        ASSERT_EQ(files.size(), 2 * count);
+        EXPECT_GT(std::filesystem::file_size(HostInHome("shoot/" + files.back())),
+                  3 * std::filesystem::file_size(HostInHome("shoot/" + files.front())));
 
         scanner->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever});
         const auto failure = client->Ask(kScanQvx);

@@ -15,6 +15,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
+#include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "common/scoped_value.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
@@ -305,10 +306,11 @@ void CScanQvxWindow::OnScanSizeChanged(UINT id) {
 }
 
 void CScanQvxWindow::OnScanSizeLeft(UINT id) {
+    const int highest = id == kPercentage ? kHighestPercentage : kMostMegabytes;
+    const CString typed = LeaveNumberField(id, 1, highest);
     const ScopedValue updating(m_updating, true);
-    const CString typed = DlgItemGetText(this, id);
     DlgItemSetInt(this, id, id == kPercentage ? m_percentage : m_maximumSize);
-    CheckLeftField(1, typed, id == kPercentage ? kHighestPercentage : kMostMegabytes);
+    CheckLeftField(1, typed, highest);
 }
 
 void CScanQvxWindow::OnScan() {
@@ -316,24 +318,39 @@ void CScanQvxWindow::OnScan() {
     if (!form || CBusyLock::IsBusy()) return;
     if (form->IsCameraMode() || !form->IsCurrentDeviceHardware(true) || !GetDeviceScanner())
         return ShowCatalogueText(kMessScannerErrors, kNoScannerText);
-    // Another scanner or feeder has other choices, which the user shall see first. Only the scanner knows
-    // what is inserted now.
-    (void)GetDeviceScanner()->EnsureConnected();
-    if (const Scanner present = ReadScanner(); !m_refreshed || present != m_scanner) {
-        // What was chosen for the next film isn't for another scanner, but for another holder.
-        if (m_refreshed && present.model == m_scanner.model) {
-            StoreChoices();
-            EndForcedFrameMode();
-        }
-        return Refresh();
-    }
-    if (!form->ConfirmLeavingImage()) return;
+    // Another scanner or feeder has other choices, which the user shall see first.
+    if (FollowScanner() || !form->ConfirmLeavingImage()) return;
+    ScanAsShown(*form);
+}
 
+bool CScanQvxWindow::FollowScanner() {
+    // Only the scanner knows what is inserted now.
+    (void)GetDeviceScanner()->EnsureConnected();
+    const Scanner present = ReadScanner();
+    if (m_refreshed && present == m_scanner) return false;
+    // What was chosen for the next film isn't for another scanner, but for another holder.
+    if (m_refreshed && present.model == m_scanner.model) {
+        StoreChoices();
+        EndForcedFrameMode();
+    }
+    Refresh();
+    return true;
+}
+
+void CScanQvxWindow::ScanForClient(CPreviewWindow& form) {
+    auto* window = FindToolWindow<CScanQvxWindow>(ToolWindowId::ScanQvx);
+    // A window that is closed forgets what it was not used for.
+    if (!window || !window->m_refreshed || !GetDeviceScanner()) return void(form.ScanToQvxFiles());
+    window->FollowScanner();
+    window->ScanAsShown(form);
+}
+
+void CScanQvxWindow::ScanAsShown(CPreviewWindow& form) {
     const bool chosenAutoLevels = GetPreferences().GetAutoLevels();
     {
         // While the scanner's settings come back, the lists show what the user has chosen for them.
         std::optional<ScopedValue<bool>> updating(std::in_place, m_updating, true);
-        form->ScanToQvxFiles([&] {
+        form.ScanToQvxFiles([&] {
             StoreChoices();
             updating.reset();
         });
@@ -343,7 +360,7 @@ void CScanQvxWindow::OnScan() {
     if (!m_scanner.CanFocus()) GetPreferences().SetAutoLevels(chosenAutoLevels);
     if (IsAppQuitting()) return;
     EndForcedFrameMode();
-    form->SyncFeederPosition();
+    form.SyncFeederPosition();
     Refresh();
 }
 

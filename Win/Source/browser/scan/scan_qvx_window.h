@@ -31,6 +31,8 @@ public:
     void FollowImage();
     // Sets gScanQvxDestination as for a window that is opened now.
     static void ChooseDefaultDestination();
+    // Scans as the window is set up, also when nobody has pressed its button since.
+    static void ScanForClient(CPreviewWindow& form);
 
     bool OnInitDialog() override;
     void OnCancel() override;
@@ -83,6 +85,9 @@ private:
     void OnScanSizeChanged(UINT id);
     void OnScanSizeLeft(UINT id);
     void OnScan();
+    // True if there is another scanner or holder than the window showed.
+    bool FollowScanner();
+    void ScanAsShown(CPreviewWindow& form);
     void StoreChoices();
 
     // --- Frame, crop, setups and destination (scan_qvx_choices.cpp) ---
