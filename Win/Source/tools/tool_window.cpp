@@ -7,12 +7,14 @@
 #include "Win/Source/framework/controls/accel_aware_edit.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/controls/mode_button.h"
+#include "Win/Source/framework/windows/value_checks.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/tools/arrow_keys.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
+#include "platform/window/controls/notifications.h"
 
 namespace {
 
@@ -81,6 +83,21 @@ void CToolWindow::ResetPresetBehaviors() {
 LRESULT CToolWindow::DefWindowProc(UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_FLOATSTATUS) return 1;
     return CDialog::DefWindowProc(message, wParam, lParam);
+}
+
+// ---- Typed numbers
+
+bool CToolWindow::OnCommand(WPARAM wParam, LPARAM lParam) {
+    if (HIWORD(wParam) == EN_SETFOCUS) m_textBeforeTyping = GetDlgItemText(LOWORD(wParam));
+    return CDialog::OnCommand(wParam, lParam);
+}
+
+CString CToolWindow::LeaveNumberField(UINT id, double low, double high) {
+    const CString typed = GetDlgItemText(id);
+    if (typed.IsEmpty() || ReadFieldInRange(low, typed, high)) return typed;
+    const auto giveBack = [&] { SetDlgItemText(id, m_textBeforeTyping); };
+    m_preview ? m_preview->RunTypedChange(giveBack) : giveBack();
+    return typed;
 }
 
 // ---- Showing and hiding

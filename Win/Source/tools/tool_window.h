@@ -70,10 +70,14 @@ protected:
     // those for which IsTextInputControl returns true; setting `stop` ends the questions.
     void LimitEnterAsTab() { m_enterAsTabEverywhere = false; }
     virtual bool IsTextInputControl(UINT id, bool* stop) { return false; }
+    // When a field of a number is left. One outside the limits, typed digit by digit, gives way to what the
+    // field held before. Returns what was typed, for CheckLeftField.
+    CString LeaveNumberField(UINT id, double low, double high);
     // Null without a preview.
     CPreviewWindow* GetPreviewWindow() const;
 
     const MessageMap& GetMessageMap() const override;
+    bool OnCommand(WPARAM wParam, LPARAM lParam) override;
     LRESULT DefWindowProc(UINT message, WPARAM wParam, LPARAM lParam) override;
     void OnKillFocus(CWnd* winner) override;
     void OnClose() override;
@@ -93,6 +97,7 @@ private:
     ToolKind m_kind = ToolKind::None;
     std::vector<CPresetBehavior*> m_presetBehaviors;
     std::vector<UINT> m_enterAsTabControls;
+    CString m_textBeforeTyping;
     bool m_enterAsTabEverywhere = true;
     bool m_hiddenByProgram = false;
     bool m_translucencyAllowed = false;

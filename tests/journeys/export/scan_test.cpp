@@ -158,9 +158,10 @@ TEST_F(ScanJourney, AMagazineGetsAJobFolderAndWrongNumbersAreRefused) {
     std::filesystem::create_directories(jobs);
     Run([&](User& user) {
         CWnd& window = OpenWithAllGroups(user);
+        user.Enter(user.Control(window, kPercentage), "40");
         user.ExpectBox("100");
         user.Enter(user.Control(window, kPercentage), "101");
-        EXPECT_EQ(user.Control(window, kPercentage).GetWindowText(), "10");
+        EXPECT_EQ(user.Control(window, kPercentage).GetWindowText(), "40");
         user.Enter(user.Control(window, kPercentage), "5");
         user.Select(user.Control(window, kFilmType), "Positive");
         EXPECT_FALSE(window.GetDlgItem(kSecondSetup)->IsWindowVisible());

@@ -473,10 +473,10 @@ TEST_F(Adjustments, CurvePointsByMouseAndKeys) {
             user.Click(editor, {x, 70});
         EXPECT_EQ(Correction().GetGradation(0).GetPointCount(), 10);
 
-        user.Enter(user.Control(window, 1005), "50");
+        user.Enter(user.Control(window, 1005), "20");
         user.ExpectBox("between -50 and 50");
-        user.Enter(user.Control(window, 1005), "501");
-        EXPECT_EQ(window.GetDlgItemText(1005), "50");
+        user.Enter(user.Control(window, 1005), "70");
+        EXPECT_EQ(window.GetDlgItemText(1005), "20") << "and not the 7 that came first";
         user.Click(user.Control(window, 1018), {60, 10});
         const float gamma = Correction().GetGamma();
         user.Press(VK_RIGHT);
@@ -572,9 +572,10 @@ TEST_F(Adjustments, TextureFieldsKeepTheirLimitsAndTheWindowItsState) {
         EXPECT_EQ(window.GetDlgItemText(1067), "5.0");
         user.Enter(user.Control(window, 1063), "abc");
         EXPECT_EQ(window.GetDlgItemText(1063), "0");
+        user.Enter(user.Control(window, 1063), "150");
         user.ExpectBox("between -200 and 999");
         user.Enter(user.Control(window, 1063), "-201");
-        EXPECT_EQ(Correction().GetUSMAmount(), -20);
+        EXPECT_EQ(Correction().GetUSMAmount(), 150);
         user.Enter(user.Control(window, 1064), "33");
         user.Enter(user.Control(window, 1065), "44");
         user.Enter(user.Control(window, 1724), "55");

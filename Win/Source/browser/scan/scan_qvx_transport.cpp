@@ -92,7 +92,7 @@ void CScanQvxWindow::OnPositionLeft(UINT id) {
     int lowest = 0;
     int highest = 0;
     (id == kFrom ? m_fromSpin : m_toSpin).GetRange(lowest, highest);
-    const CString typed = DlgItemGetText(this, id);
+    const CString typed = LeaveNumberField(id, lowest, highest);
     ShowFeeder();
     CheckLeftField(lowest, typed, highest);
 }

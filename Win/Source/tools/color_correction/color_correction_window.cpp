@@ -145,7 +145,7 @@ void CColorCorrectionWindow::OnAmountChanged(UINT id) {
 
 void CColorCorrectionWindow::OnEditLeft(UINT id) {
     const int largest = id == kSaturationEdit ? kLargestSaturation : kLargestAmount;
-    const CString typed = GetDlgItemText(id);
+    const CString typed = LeaveNumberField(id, -largest, largest);
     ShowValues();
     CheckLeftField(-largest, typed, largest);
 }

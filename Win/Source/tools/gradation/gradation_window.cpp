@@ -188,9 +188,9 @@ void CGradationWindow::OnEditChanged(UINT id) {
 }
 
 void CGradationWindow::OnEditLeft(UINT id) {
-    const ScopedValue refreshing(m_refreshing, true);
     const auto setting = static_cast<Setting>(id - kFirstEdit);
-    const CString typed = GetDlgItemText(id);
+    const CString typed = LeaveNumberField(id, kRanges[setting].low, kRanges[setting].high);
+    const ScopedValue refreshing(m_refreshing, true);
     ShowInEdit(setting, GetValue(setting));
     CheckLeftField(kRanges[setting].low, typed, kRanges[setting].high);
 }

@@ -239,7 +239,7 @@ void CTextureWindow::OnEditChanged(UINT id) {
 void CTextureWindow::OnEditLeft(UINT id) {
     const FieldInfo* info = std::ranges::find(kFields, id, &FieldInfo::edit);
     if (info == std::end(kFields)) return;
-    const CString typed = GetDlgItemText(id);
+    const CString typed = LeaveNumberField(id, info->low, info->high);
     ShowValue(static_cast<Field>(info - kFields));
     CheckLeftField(info->low, typed, info->high);
 }
