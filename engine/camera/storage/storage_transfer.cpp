@@ -65,7 +65,9 @@ BackResult StreamItem(CCameraBackProtocol& back, const ItemTransfer& transfer, c
         if (!goesOn || result != BackResult::kOK) return goesOn ? result : BackResult::kCancelled;
         received = block.first(wanted);
     }
-    return received.empty() || sink(received) ? BackResult::kOK : BackResult::kCancelled;
+    if (!received.empty() && !sink(received)) return BackResult::kCancelled;
+    // Another back that has come to the cable answers too, but has no such item.
+    return back.VerifyIdentification() ? BackResult::kOK : BackResult::kFailed;
 }
 
 BackResult StreamBytes(CStream& stream, std::uint64_t byteCount, const BlockSink& sink) {

@@ -309,6 +309,16 @@ TEST_F(ExportTest, APulledCableLeavesNeitherPictureNorHalfACalibration) {
     EXPECT_THAT(ReadSamples("a.qvx"), SizeIs(0));
 }
 
+TEST_F(ExportTest, WhatAnotherBackOnTheCableAnswersIsNoPicture) {
+    Attach<CSimulatedBankBack>(Holding({{"A"}}));
+    const CY58_ImageData image = List().at(0);
+    ASSERT_EQ(Export(image, "a.qvx"), ExportResult::kOK);
+    CSimulatedEditionBack another(Holding({{"B"}}));
+    transport.emplace(another);
+    EXPECT_EQ(Export(image, "a.qvx"), ExportResult::kFailed);
+    EXPECT_THAT(ReadSamples("a.qvx"), SizeIs(0));
+}
+
 TEST_F(ExportTest, ALocalCopyGivesTheSamePictureAndLeavesOutWhatFailed) {
     auto& bank = Attach<CSimulatedBankBack>(Holding({{"Good", 90}, {"Damaged"}}));
     const std::vector<CY58_ImageData> stored = List();
