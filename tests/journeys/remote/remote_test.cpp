@@ -497,6 +497,22 @@ TEST_F(RemoteJourney, AScannerScansIntoRawFilesAndTakesNoShots) {
     });
 }
 
+// Nobody may be there to choose another folder.
+TEST_F(RemoteJourney, ShootsOnWhenAScriptHasTakenTheFolderAway) {
+    namespace fs = std::filesystem;
+    Run([&](User& user) {
+        StartServer(user);
+        user.Choose("Window > Thumbnails");
+        const auto client = Call(user);
+        ExpectSuccess(client->Ask(kSingleShot));
+        const fs::path folder = HostInHome("Pictures/Scratchpad");
+        fs::rename(folder, HostInHome("yesterday"));
+        user.WaitUntil([&] { return fs::exists(folder); });
+        ExpectSuccess(client->Ask(kSingleShot));
+        EXPECT_FALSE(fs::is_empty(folder));
+    });
+}
+
 class RemoteSeries : public RemoteJourney, public testing::WithParamInterface<EEventType> {};
 
 TEST_P(RemoteSeries, IsTakenIntoTheClientsFolder) {

@@ -11,6 +11,7 @@
 #include "Win/Source/browser/window/writable_folder.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -204,7 +205,9 @@ void CIconWindow::OnStorageChanged() {
     CPreferencesPC& preferences = *GetApp()->GetPreferences();
     preferences.RemoveFromRecentList(lost.String(), GetFolderList());
     CString next = FindExistingFolder(preferences, GetFolderList());
-    if (next.IsEmpty() && IsWindowVisible() && !GetThumbnailHandler()->IsImageBankAvailable())
+    // The clients of a server would wait for an answer that nobody may be there to give.
+    const bool mayAsk = IsWindowVisible() && !GetRemoteServerDialog()->IsServerRunning();
+    if (next.IsEmpty() && mayAsk && !GetThumbnailHandler()->IsImageBankAvailable())
         next = AskForFolder(GetFolderList(), this, {});
     // New captures always need a place.
     if (next.IsEmpty() && !m_isImport) next = MakeScratchFolder();
