@@ -392,6 +392,7 @@ TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors
         CropToChart(user, PlaceOnSensor);
         const double crop = GetImageDescription()->GetCropWidth() / GetImageDescription()->GetCropHeight();
         ASSERT_GT(std::abs(crop - sensor), 0.1);
+        const float bottom = GetImageDescription()->GetCropBottom();
         CWnd& resolution = user.Control(Form(), kResolutionCombo);
         user.Select(resolution, "72");
         SaveAs(user, "chart.tif");
@@ -411,7 +412,7 @@ TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors
 
         user.ExpectBox("lost unless you save", IDYES);
         Press(user, kCaptureButton);
-        EXPECT_FALSE(GetImageDescription()->HasCrop());
+        EXPECT_NEAR(GetImageDescription()->GetCropBottom(), bottom, 0.001) << "the camera's, not the file's";
         EXPECT_EQ(shape(), sensor);
         EXPECT_TRUE(Form().UseCameraSetups());
         EXPECT_EQ(GetImageDescription()->GetResolution(), 300);

@@ -93,10 +93,12 @@ void CModeSettings::SetAsideOwn() {
     if (preferences.GetSettingsOwner() == SettingsOwner::kScanner) m_filmDescription = *GetImageDescription();
     std::unique_ptr<CImageSetting> own =
         CSetupHandler::MakeImageSetting(GetImageCorrection(), GetImageDescription());
-    own->GetDescription()->SetCrop(0, 0, 0, 0);
+    // The next film may lie elsewhere, but a camera looks at the same place.
+    const bool camera = preferences.GetSettingsOwner() == SettingsOwner::kCamera;
+    if (!camera) own->GetDescription()->SetCrop(0, 0, 0, 0);
     own->SetName(preferences.GetCurrentSetup());
     own->SetFlags(preferences.IsCurrentSetupUserDefined() ? CPreferences::kIsUserSetup : 0);
-    preferences.SetAside(preferences.GetSettingsOwner() == SettingsOwner::kCamera, std::move(own));
+    preferences.SetAside(camera, std::move(own));
 }
 
 void CModeSettings::RestoreCropOnFilm() const {
