@@ -291,6 +291,16 @@ TEST_F(FilmJourney, AScannerThatFallsSilentOnceTheFrameIsKnownIsMissedOnce) {
     });
 }
 
+TEST_F(FilmJourney, ALongExposureDoesNotHideTheNextHoldersCode) {
+    Run([&](User& user) {
+        user.Do([] { GetImageDescription()->SetAdaptiveLight(100); });
+        for (int slide = 0; slide < 3; ++slide) {
+            Press(user, kCaptureButton);
+            EXPECT_TRUE(View().HasImage());
+        }
+    });
+}
+
 TEST_F(FilmJourney, AfterAPreviewThatHasFailedThereIsNothingToScan) {
     Run([&](User& user) {
         Press(user, kCaptureButton);

@@ -142,7 +142,7 @@ bool CScannerSCSI::CheckSlidePosition() {
     if (!HasModePages() || !GetTransport()) return true;
     const Operation operation(m_link);
     MeasureLight();
-    SendLineWindow(m_light.take);
+    SendLineWindow(m_light.take, m_light.integrationTime);
     MoveMotor(0, MotorOperation::kReference, ScannerMotor::kPosition);
     if (m_link.HasFailed()) return false;
     SetScannerMode(kModeFrameID);

@@ -18,7 +18,8 @@ constexpr std::int32_t kEmptyPlaceCode = 30486;
 }  // namespace
 
 void CScannerSCSI::SendFrameIdWindow(std::int32_t take) {
-    SendLineWindow(take);
+    // The last scan may have left an exposure in which every aperture is burnt out.
+    SendLineWindow(take, m_light.integrationTime);
     SetScannerMode(kModeFrameID);
     m_link.WaitUntilIdle();
 }
