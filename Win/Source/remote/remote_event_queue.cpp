@@ -5,6 +5,7 @@
 #include "Win/Source/remote/request_execution.h"
 #include "Win/Source/remote/server_dialog.h"
 #include "common/clock.h"
+#include "platform/window/dialogs/message_box.h"
 #include "platform/window/user_beside_work.h"
 
 namespace {
@@ -54,6 +55,16 @@ void CRemoteEventQueue::RunNext() {
     const std::uint64_t end = GetTickCount64();
     if (end - begin >= kNoticeableMilliseconds) m_lastWork = {begin, end};
     m_nextWaitsSince = end;
+}
+
+void CRemoteEventQueue::CloseUnreadNotice() const {
+    const std::uint64_t now = GetTickCount64();
+    const std::optional<UserPress> press = GetLastPress();
+    if (m_requests.empty() || now - m_nextWaitsSince < kLongestTurnMilliseconds ||
+        (press && now - press->time < kThinkingMilliseconds))
+        return;
+    if (const std::optional<CString> text = CloseWaitingNotice())
+        GetRemoteServerDialog()->AppendToLog(text->String());
 }
 
 bool CRemoteEventQueue::MustWaitForCaptureButton() {

@@ -20,6 +20,8 @@ public:
     bool CanRun() const;
     // The next one, unless it has to wait.
     void RunNext();
+    // One that only tells something must not hold up the clients when nobody is there to read it.
+    void CloseUnreadNotice() const;
 
 private:
     bool IsUsersTurn() const;

@@ -135,6 +135,12 @@ public:
     }
     void OnOK() override { EndDialog(IDOK); }
 
+    std::optional<CString> CloseIfNotice() {
+        if ((m_request.type & MB_TYPEMASK) != MB_OK) return std::nullopt;
+        EndDialog(IDOK);
+        return m_request.text;
+    }
+
 protected:
     bool OnCommand(WPARAM wParam, LPARAM lParam) override {
         const UINT id = LOWORD(wParam);
@@ -214,6 +220,11 @@ int ReportException(const CString& message, std::uint32_t type) {
 
 CWnd* GetWaitingMessageBox() {
     return dynamic_cast<MessageBoxDialog*>(CWnd::FromHandle(GetModalDialog()));
+}
+
+std::optional<CString> CloseWaitingNotice() {
+    auto* box = dynamic_cast<MessageBoxDialog*>(GetWaitingMessageBox());
+    return box ? box->CloseIfNotice() : std::nullopt;
 }
 
 int RunMessageBox(const MessageBoxRequest& request) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "platform/base/string.h"
 #include "platform/window/drawing/icons.h"
@@ -50,6 +51,8 @@ struct MessageBoxRequest {
 int RunMessageBox(const MessageBoxRequest& request);
 // The box that the user is to answer next; null when another dialog or none is open.
 CWnd* GetWaitingMessageBox();
+// Closes that box if it only tells something. Returns its text then.
+std::optional<CString> CloseWaitingNotice();
 
 // With the application's name, owned by the active window.
 int AfxMessageBox(const char* text, UINT type = MB_OK, UINT helpContext = 0);

@@ -489,6 +489,19 @@ TEST_F(ModalDialogTest, MessageBoxesAnswerByKey) {
     EXPECT_EQ(ask(MB_YESNO | MB_NEEDSANSWER, Qt::Key_Escape), static_cast<int>(IDYES));
 }
 
+TEST_F(ModalDialogTest, OnlyNoticesAreClosedWithoutTheUser) {
+    std::vector<CString> closed;
+    QTimer closing;
+    QObject::connect(&closing, &QTimer::timeout, [&] {
+        if (const std::optional<CString> text = CloseWaitingNotice()) closed.push_back(*text);
+    });
+    closing.start(5);
+    EXPECT_EQ(AfxMessageBox("The camera has gone.", MB_ICONWARNING), static_cast<int>(IDOK));
+    QTimer::singleShot(100, [] { PressKey(Qt::Key_N); });
+    EXPECT_EQ(AfxMessageBox("Delete the files?", MB_YESNO), static_cast<int>(IDNO));
+    EXPECT_THAT(closed, testing::ElementsAre("The camera has gone."));
+}
+
 TEST_F(ModalDialogTest, AHeldReturnAnswersOneQuestionOnly) {
     const auto press = [](bool isRepetition) {
         QKeyEvent event(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier, "\r", isRepetition);

@@ -12,6 +12,7 @@ void CMainFrame::DispatchRemoteEvent(std::unique_ptr<CEventHeader> request) {
 }
 
 void CMainFrame::ResumeRemoteEvents() {
+    m_RemoteEventQueue->CloseUnreadNotice();
     if (!m_isRemoteEventPosted && m_RemoteEventQueue->CanRun())
         m_isRemoteEventPosted = PostMessage(kMessageRemoteEventsWaiting);
 }
