@@ -12,6 +12,7 @@
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/image/image_data.h"
+#include "engine/pipeline/lines/sample_levels.h"
 
 namespace {
 
@@ -217,6 +218,12 @@ void CCaptureFlow::ScanBatch::ApplySetup(const FoundFrame& frame) {
     FoundFrame levels = frame;
     if (m_preferences.GetAutoLevels() &&
         (frame.lowLevels != FoundFrame().lowLevels || frame.highLevels != FoundFrame().highLevels)) {
+        // They were measured in the plain light.
+        const std::int32_t light = 100 + m_description.GetAdaptiveLight();
+        for (auto* points : {&levels.lowLevels, &levels.highLevels}) {
+            for (std::uint16_t& level : *points)
+                level = static_cast<std::uint16_t>(std::min(level * light / 100, kMaxLevel));
+        }
         correction.SetLevelsFromPoints(levels.lowLevels, levels.highLevels);
     }
     *setting.GetDescription() = m_description;

@@ -221,6 +221,7 @@ TEST_F(ScanJourney, AutoLevelsOfNegativesAgreeWithAutoCorrections) {
             ScannerSetup{.film = Film::Negative, .holder = Holder::Strip24x36x4});
     });
     Run([&](User& user) {
+        user.Do([] { GetImageDescription()->SetAdaptiveLight(40); });
         CWnd& window = OpenWithAllGroups(user);
         user.Click(user.Control(window, kScan));
         WaitForTasks(user);
@@ -235,8 +236,8 @@ TEST_F(ScanJourney, AutoLevelsOfNegativesAgreeWithAutoCorrections) {
         user.SavePicture("strip_auto_levels");
         user.Choose("Auto Corrections");
         WaitForPicture(user);
-        // The holder's edge would add 900 to 3500.
-        EXPECT_THAT(ofPreScan, testing::Pointwise(testing::DoubleNear(700), getHighlights()));
+        // The holder's edge would add 1300 to 4900.
+        EXPECT_THAT(ofPreScan, testing::Pointwise(testing::DoubleNear(1000), getHighlights()));
 
         user.ExpectFileDialog({InHome("negative.jpeg")});
         user.Click(user.Control(Form(), kSaveButton));

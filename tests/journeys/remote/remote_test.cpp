@@ -14,6 +14,7 @@
 #include "engine/imagemodel/image_description.h"
 #include "platform/base/path.h"
 #include "simulators/back/bank_back.h"
+#include "simulators/back/edition_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/program/studio.h"
@@ -494,6 +495,22 @@ TEST_F(RemoteJourney, AScannerScansIntoRawFilesAndTakesNoShots) {
         EXPECT_EQ(failure->m_lLumiVistaErrorCode, eErrorGeneralCaptureError);
         EXPECT_EQ(failure->m_sReason, "Qvx scan failed!");
         EXPECT_EQ(ListShoot(), files);
+    });
+}
+
+TEST_F(RemoteJourney, ABackThatExposesByItselfTakesNoExposure) {
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedEditionBack>(); });
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        const CEventGetCameraSetupResponse offered = GetSetup(*client);
+        EXPECT_THAT(offered.m_ShutterSpeeds, testing::IsEmpty());
+        EXPECT_THAT(offered.m_ISOs, testing::IsEmpty());
+        const auto response = client->Ask(kSingleShot, With([&](Wish& wish) {
+                                              wish.m_nShutterSpeed = offered.m_nCurrentShutterSpeed + 10;
+                                          }));
+        EXPECT_EQ(response->m_lLumiVistaErrorCode, eErrorLumiVistaExposureInvalid);
+        EXPECT_FALSE(View().HasImage());
     });
 }
 

@@ -90,7 +90,7 @@ bool ShowCode(CThemeComboBox& list, std::int32_t code) {
 
 std::vector<CString> ListValues(const CComboBox& list, bool withCodes) {
     std::vector<CString> values;
-    for (int index = 0; index < list.GetCount(); ++index) {
+    for (int index = 0; list.IsWindowEnabled() && index < list.GetCount(); ++index) {
         const CString text = list.GetLBText(index);
         values.push_back(withCodes ? FormatCString("%u!%s", GetCode(list, index), text) : text);
     }
@@ -210,7 +210,7 @@ void CExposureWindow::OnIsoChanged() {
     form->UpdateSetupChangedIndicator();
 }
 
-// --- For remote clients ---
+// --- For remote clients, who can choose what the user can ---
 
 std::int32_t CExposureWindow::GetShutterCode() const {
     return GetCode(m_shutter, m_shutter.GetCurSel());
@@ -239,7 +239,7 @@ std::vector<CString> CExposureWindow::ListIsoValues() const {
 bool CExposureWindow::SetShutterCode(std::int32_t code) {
     CImageDescription* description = GetImageDescription();
     if (description && description->GetExposure() == code) return true;
-    if (!description || !SelectCode(m_shutter, code)) return false;
+    if (!description || !m_shutter.IsWindowEnabled() || !SelectCode(m_shutter, code)) return false;
     description->SetExposure(code);
     OnShutterChanged();
     return true;
@@ -248,7 +248,7 @@ bool CExposureWindow::SetShutterCode(std::int32_t code) {
 bool CExposureWindow::SetApertureCode(std::int32_t code) {
     CImageDescription* description = GetImageDescription();
     if (description && description->GetAperture() == code) return true;
-    if (!description || !SelectCode(m_aperture, code)) return false;
+    if (!description || !m_aperture.IsWindowEnabled() || !SelectCode(m_aperture, code)) return false;
     description->SetAperture(code);
     OnApertureChanged();
     return true;
@@ -257,7 +257,7 @@ bool CExposureWindow::SetApertureCode(std::int32_t code) {
 bool CExposureWindow::SetIso(float iso) {
     CImageDescription* description = GetImageDescription();
     if (description && std::abs(description->GetISO() - iso) < 0.1f) return true;
-    if (!description || !SelectIso(iso)) return false;
+    if (!description || !m_iso.IsWindowEnabled() || !SelectIso(iso)) return false;
     description->SetISO(iso);
     OnIsoChanged();
     return true;
