@@ -196,6 +196,11 @@ void CImageDescription::SwapForRotation(float& a, float& b) const {
     if (m_rotation == 90 || m_rotation == 270) std::swap(a, b);
 }
 
+void CImageDescription::DropCrop() {
+    if (HasCrop()) SetZoom(100);
+    SetCrop(0, 0, 0, 0);
+}
+
 bool CImageDescription::FitCropToOutput(float& start, float& end, float size, float fullLength) {
     if (end == 0) end = fullLength;
     // Without a length there is no zoom that gives the size.

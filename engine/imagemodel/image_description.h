@@ -36,6 +36,8 @@ public:
     float GetCropBottom() const { return m_cropBottom; }
     void SetCropRight(float centimetres) { m_cropRight = centimetres; }
     void SetCrop(float left, float top, float right, float bottom);
+    // When the next picture has no room for it. The size that it was scaled to goes with it.
+    void DropCrop();
     float GetCropWidth() const { return m_cropRight - m_cropLeft; }
     float GetCropHeight() const { return m_cropBottom - m_cropTop; }
     bool HasCrop() const { return GetCropWidth() > 0 && GetCropHeight() > 0; }

@@ -8,6 +8,10 @@
 #include "engine/pipeline/source/scanner_models.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
+static CropFractions Turn(const CropFractions& crop) {
+    return {crop.m_CropY0, crop.m_CropY1, crop.m_CropX0, crop.m_CropX1, crop.imageHeight, crop.imageWidth};
+}
+
 bool IsCrop(const CropFractions& crop) {
     constexpr double rounding = 0.002;
     const double smallerSide = std::min(crop.m_CropX1 - crop.m_CropX0, crop.m_CropY1 - crop.m_CropY0);
@@ -20,27 +24,33 @@ CropFractions GetCropFractions(const CImageData& shown) {
     const double width = shown.GetActiveSource()->GetMaxWidth();
     const double height = shown.GetActiveSource()->GetMaxHeight();
     if (width == 0 || height == 0) return {};
+    const double pixelsPerCentimetre = shown.GetActiveSource()->GetTakeResolution(0) / kCentimetresPerInch;
     return {description->GetCropLeft() / width, description->GetCropRight() / width,
             description->GetCropTop() / height, description->GetCropBottom() / height,
-            width * shown.GetActiveSource()->GetTakeResolution(0) / kCentimetresPerInch};
+            width * pixelsPerCentimetre,        height * pixelsPerCentimetre};
 }
 
 CropFractions GetCropFractions(const CImageDescription& description, CRawImageFile& image) {
     std::int32_t width = 0;
     std::int32_t height = 0;
     image.GetImageSize(width, height);
-    if (!description.HasCrop() || width <= 0 || height <= 0) return {.imageWidth = double(width)};
+    if (!description.HasCrop() || width <= 0 || height <= 0)
+        return {.imageWidth = double(width), .imageHeight = double(height)};
     const double pixelsPerCentimetre = description.GetResolution() / kCentimetresPerInch;
     return {description.GetCropLeft() * pixelsPerCentimetre / width,
             description.GetCropRight() * pixelsPerCentimetre / width,
             description.GetCropTop() * pixelsPerCentimetre / height,
-            description.GetCropBottom() * pixelsPerCentimetre / height, double(width)};
+            description.GetCropBottom() * pixelsPerCentimetre / height,
+            double(width),
+            double(height)};
 }
 
-void SetCropFractions(CImageDescription& description, const CropFractions& crop, CRawImageFile& image) {
+void SetCropFractions(CImageDescription& description, const CropFractions& wanted, CRawImageFile& image) {
     std::int32_t width = 0;
     std::int32_t height = 0;
     image.GetImageSize(width, height);
+    const bool liesOtherwise = (wanted.imageWidth - wanted.imageHeight) * (width - height) < 0;
+    const CropFractions crop = liesOtherwise ? Turn(wanted) : wanted;
     const bool isScaled = description.GetZoom() != 100 && crop.imageWidth > 0 && width > 0;
     if (isScaled) description.SetZoom(static_cast<float>(description.GetZoom() * crop.imageWidth / width));
     if (crop.m_CropX1 == 0) return description.SetCrop(0, 0, 0, 0);

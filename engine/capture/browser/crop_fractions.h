@@ -15,6 +15,7 @@ struct CropFractions {
     double m_CropY1 = 0;
     // Of the image that it comes from, in pixels. 0 where an output size doesn't matter.
     double imageWidth = 0;
+    double imageHeight = 0;
 };
 
 // Whether it leaves something out.
@@ -25,8 +26,8 @@ CropFractions GetCropFractions(const CImageData& shown);
 // Of the image's own setting.
 CropFractions GetCropFractions(const CImageDescription& description, CRawImageFile& image);
 // Gives the description that part of the image, in centimetres at its own resolution. What was scaled to a
-// size gets that size again.
-void SetCropFractions(CImageDescription& description, const CropFractions& crop, CRawImageFile& image);
+// size gets that size again, and a portrait gets a landscape's crop turned.
+void SetCropFractions(CImageDescription& description, const CropFractions& wanted, CRawImageFile& image);
 
 // Where the crop of a file's current setting lies in its thumbnail, which is mirrored and turned already.
 // Reads the file.

@@ -214,8 +214,10 @@ void CCaptureFlow::FitCropToNextCapture() {
     CScanner* const shown = m_imageData.GetActiveSource();
     const bool isWhole = shown && std::abs(description.GetCropWidth() - shown->GetMaxWidth()) < tolerance &&
                          std::abs(description.GetCropHeight() - shown->GetMaxHeight()) < tolerance;
-    if (isWhole || (type == CaptureType::kSixteenShot) != (former == CaptureType::kSixteenShot))
+    if (isWhole)
         description.SetCrop(0, 0, 0, 0);
+    else if ((type == CaptureType::kSixteenShot) != (former == CaptureType::kSixteenShot))
+        description.DropCrop();
 }
 
 CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpec& target) try {
@@ -259,7 +261,7 @@ void CCaptureFlow::CompleteCaptureFile(CRawImageFile& file) {
         static_cast<void>(
             file.WriteCustomWhite(m_pCamera->GetDateOfCustomWhite(m_pCamera->GetBackVersions().serial)));
         // The crop of the picture before it may not fit when the camera has been turned.
-        if (!ValidateCrop(file)) m_imageData.GetDescription()->SetCrop(0, 0, 0, 0);
+        if (!ValidateCrop(file)) m_imageData.GetDescription()->DropCrop();
         StampIPTC(file, GetCurrentDateTime());
         if (WritePreviews(file)) return;
     } catch (const std::exception& failure) {

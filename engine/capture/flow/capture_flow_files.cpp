@@ -317,7 +317,7 @@ bool CCaptureFlow::ValidateCrop(CRawImageFile& file, CImageDescription& descript
     if (!crop.IsEmpty() && crop.Width() <= width && crop.Height() <= height &&
         allowed.Contains(crop.m_left, crop.m_top, crop.m_right, crop.m_bottom))
         return true;
-    description.SetCrop(0, 0, 0, 0);
+    description.DropCrop();
     return false;
 }
 

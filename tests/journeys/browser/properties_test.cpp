@@ -351,13 +351,11 @@ TEST_F(Properties, AnotherLookInTheSetupListLeavesTheChangesInTheirOwn) {
     });
 }
 
-TEST_F(Properties, AddCurrentCropsTheSamePartOfALargerPicture) {
+TEST_F(Properties, AddCurrentCropsTheSamePartOfALargerPictureAndOfAPortrait) {
     Run([&](User& user) {
         const CString folder = MakeFolder("day", {"one"});
-        TestCapture larger;
-        larger.width = 24;
-        larger.height = 18;
-        larger.Write(MakeFileSpec(folder + "two.qvx"));
+        TestCapture(90, 70).Write(MakeFileSpec(folder + "two.qvx"));
+        TestCapture(40, 50).Write(MakeFileSpec(folder + "upright.qvx"));
         ChooseFolder(user, folder);
         user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
         ClickIcon(user, 0);
@@ -368,14 +366,21 @@ TEST_F(Properties, AddCurrentCropsTheSamePartOfALargerPicture) {
             GetImageDescription()->SetCrop(shown.GetMaxWidth() / 2, shown.GetMaxHeight() / 3,
                                            shown.GetMaxWidth(), shown.GetMaxHeight());
         });
-        CWnd& window = OpenProperties(user, 1);
-        user.Press(VK_F10);
-        user.Click(user.Control(window, "Add Current"));
-        CRawImageFile file(InFolder("two.qvx"));
-        const CropFractions crop = GetCropFractions(*file.GetSetting(2)->GetDescription(), file);
+        const auto addCurrent = [&](int icon, const char* name) {
+            CWnd& window = OpenProperties(user, icon);
+            user.Press(VK_F10);
+            user.Click(user.Control(window, "Add Current"));
+            user.Do([&] { window.SendMessage(WM_CLOSE); });
+            CRawImageFile file(InFolder(name));
+            return GetCropFractions(*file.GetSetting(2)->GetDescription(), file);
+        };
+        const CropFractions crop = addCurrent(1, "two.qvx");
         EXPECT_NEAR(crop.m_CropX0, 0.5, 0.05);
         EXPECT_NEAR(crop.m_CropY0, 0.33, 0.05);
         EXPECT_NEAR(crop.m_CropX1, 1, 0.05);
+        const CropFractions upright = addCurrent(2, "upright.qvx");
+        EXPECT_NEAR(upright.m_CropX0, 0.33, 0.05);
+        EXPECT_NEAR(upright.m_CropY0, 0.5, 0.05);
     });
 }
 

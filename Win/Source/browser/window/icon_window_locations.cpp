@@ -202,6 +202,9 @@ void CIconWindow::OnStorageChanged() {
         return SwitchToFolder(lost, true);
     }
     ForgetThumbnails(*GetThumbnailHandler());
+    // Scripts move it away with all its pictures, and the next ones are for no other folder.
+    if (lost == JoinFolder(GetScratchpadFolder()) && FolderExists(MakeScratchFolder()))
+        return SwitchToFolder(lost, true);
     CPreferencesPC& preferences = *GetApp()->GetPreferences();
     preferences.RemoveFromRecentList(lost.String(), GetFolderList());
     CString next = FindExistingFolder(preferences, GetFolderList());

@@ -90,7 +90,7 @@ void CPreview::DropCropOutsideImage() {
     CRect allowed = m_rcImage;
     allowed.InflateRect(1, 1);
     if (crop.IsRectEmpty() || (crop & allowed) == crop || FormHasState(kStateKeepCrop)) return;
-    GetImageDescription()->SetCrop(0, 0, 0, 0);
+    GetImageDescription()->DropCrop();
     m_pPreviewWindow->UpdateOutputSize();
     m_pCropTracker->UpdateFromCrop();
 }
