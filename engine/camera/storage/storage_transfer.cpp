@@ -67,7 +67,7 @@ BackResult StreamItem(CCameraBackProtocol& back, const ItemTransfer& transfer, c
     }
     if (!received.empty() && !sink(received)) return BackResult::kCancelled;
     // Another back that has come to the cable answers too, but has no such item.
-    return back.VerifyIdentification() ? BackResult::kOK : BackResult::kFailed;
+    return back.VerifyBackInfo() ? BackResult::kOK : BackResult::kFailed;
 }
 
 BackResult StreamBytes(CStream& stream, std::uint64_t byteCount, const BlockSink& sink) {

@@ -301,8 +301,9 @@ TEST_F(BrowserModelTest, NumberingCountsTheNamesOfItsOwnFilesAsFree) {
 
 TEST_F(BrowserModelTest, SavesEachFileOnceWithItsShareOfTheShownCrop) {
     const CFileSpec large = Scan();
-    scanner->width = 120;
+    const std::int32_t width = std::exchange(scanner->width, 180);
     const CFileSpec small = Scan();
+    scanner->width = width;
     std::filesystem::copy_file(folder.Host(small.GetName()), folder.Host("Image 2.raw"));
     ReadFolder();
     ASSERT_TRUE(flow->OpenImage(large));
@@ -320,7 +321,7 @@ TEST_F(BrowserModelTest, SavesEachFileOnceWithItsShareOfTheShownCrop) {
         return image.GetPixels().width;
     };
     EXPECT_EQ(getWidth("Image 1.tif"), 120);
-    EXPECT_EQ(getWidth("Image 2.tif"), 60);
+    EXPECT_EQ(getWidth("Image 2.tif"), 90);
 }
 
 TEST_F(BrowserModelTest, SavesUnderANameThatTheDiskTakes) {
