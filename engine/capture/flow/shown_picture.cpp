@@ -221,9 +221,13 @@ bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file) {
     const bool isFormer = former && (!m_storedSetting || LookTheSame(*former, *m_storedSetting));
     const bool takesChanges =
         isFormer && (m_settingIndex == 0 || former->GetFlags() & CImageSetting::kTakesChanges);
-    if (m_settingIndex == file.GetCurrentIndex() && m_settingIndex == m_ownSetting && takesChanges) {
+    // The user may have added it on purpose, to keep the former one beside it.
+    const std::int32_t same = FindSameLook(file, *setting);
+    if (same >= 0 && same != m_settingIndex) {
+        file.SetCurrentIndex(same);
+    } else if (m_settingIndex == file.GetCurrentIndex() && m_settingIndex == m_ownSetting && takesChanges) {
         file.ReplaceSetting(m_settingIndex, std::move(setting));
-    } else if (const std::int32_t same = FindSameLook(file, *setting); same >= 0) {
+    } else if (same >= 0) {
         file.SetCurrentIndex(same);
     } else {
         setting->SetName(file.MakeUniqueSettingName(setting->GetName()));

@@ -12,6 +12,7 @@
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/service/service_mode.h"
 #include "engine/camera/camera.h"
 #include "engine/capture/devices/device.h"
@@ -117,7 +118,8 @@ private:
         const std::string path = std::string("Maintenance > ") + command;
         if (!m_user->CanChoose(path)) return;
         m_user->Choose(path);
-        const auto hasEnded = [] { return !Form().IsServiceCommandRunning(); };
+        // The device is looked for first.
+        const auto hasEnded = [] { return !Form().IsServiceCommandRunning() && !CBusyLock::IsBusy(); };
         const auto find = [&]() -> CWnd* {
             m_user->WaitUntil([&] {
                 const CWnd* window = FindWindow(title);

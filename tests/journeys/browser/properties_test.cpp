@@ -351,6 +351,33 @@ TEST_F(Properties, AnotherLookInTheSetupListLeavesTheChangesInTheirOwn) {
     });
 }
 
+TEST_F(Properties, AddCurrentKeepsTheFormerLookBesideTheNewOne) {
+    Run([&](User& user) {
+        const CString folder = MakeFolder("day", {"one"});
+        {
+            CRawImageFile file(MakeFileSpec(folder + "one.qvx"));
+            const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
+            file.RemoveSetting(1);
+            file.SaveChanges();
+        }
+        ChooseFolder(user, folder);
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Show"));
+        WaitForPicture(user);
+        user.Choose("View > Mirror");
+        CWnd& window = OpenProperties(user, 0);
+        user.Press(VK_F10);
+        user.Click(user.Control(window, "Add Current"));
+        ClickRow(user, window, kSettings, 1);
+        user.Click(user.Control(window, "Show"));
+        WaitForPicture(user);
+        CRawImageFile file(InFolder("one.qvx"));
+        ASSERT_EQ(file.GetSettingCount(), 2);
+        EXPECT_FALSE(file.GetSetting(0)->GetDescription()->GetMirror());
+        EXPECT_TRUE(file.GetSetting(1)->GetDescription()->GetMirror());
+    });
+}
+
 TEST_F(Properties, AddCurrentCropsTheSamePartOfALargerPictureAndOfAPortrait) {
     Run([&](User& user) {
         const CString folder = MakeFolder("day", {"one"});
