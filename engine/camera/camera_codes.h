@@ -70,6 +70,8 @@ enum class [[nodiscard]] WhiteResult : std::int16_t{
     kOtherWhite = 3,
     // The back doesn't answer.
     kNoBack = 4,
+    // It is in use, but could not be stored for the next start.
+    kNotStored = 5,
 };
 
 enum class BackReadiness : std::int16_t { kReady = 0, kNoCheck = 1, kNotReady = 2 };

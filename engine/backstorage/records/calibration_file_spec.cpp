@@ -9,9 +9,9 @@ struct FileKind {
     const char* type;
 };
 // By CalibrationFile. The names take the serial number, and those of old backs a version too.
-constexpr FileKind kFileKinds[] = {{"Back_%d_%d.pix", "pix"}, {"Back_%d_%d.ccd", "ccd"},
-                                   {"Back_%d_%d.blk", "blk"}, {"SV%08d.ccd", "ccd"},
-                                   {"SV%08d.cvb", "blk"},     {"SV%08d.xml", "xml"}};
+constexpr FileKind kFileKinds[] = {
+    {"Back_%d_%d.pix", "pix"}, {"Back_%d_%d.ccd", "ccd"}, {"Back_%d_%d.blk", "blk"}, {"SV%08d.ccd", "ccd"},
+    {"SV%08d.cvb", "blk"},     {"SV%08d.xml", "xml"},     {"White_%d.map", "map"}};
 
 std::uint32_t ToCode(std::string_view letters) {
     std::uint32_t code = 0;

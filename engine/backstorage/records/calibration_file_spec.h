@@ -11,6 +11,7 @@ enum class CalibrationFile : std::int32_t {
     kGainMap = 3,
     kDarkReference = 4,
     kColumns = 5,
+    kCustomWhite = 6,
 };
 
 // Only the names of an old back's files hold the version.

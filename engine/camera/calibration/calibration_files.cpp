@@ -127,6 +127,7 @@ void CCamera::PrepareBankCalibrations(CProgress* progress) {
     FollowBackSensor();
     WaitForPreparation();
     SetFlag(kCalibrationsPrepared);
+    ReadCustomWhite(serial);
     if (GetDarkCorrection() != kThreeDarkFrames) SetFlag(kBlackReferenceValid);
     const std::uint32_t task =
         m_pTaskManager ? m_pTaskManager->CreateTask(std::make_unique<CTaskContextCalibrations>(*this, serial),
@@ -147,6 +148,7 @@ void CCamera::PrepareOldCalibrations() {
     AdjustLevels(block, m_pProtocol->DecodeOffset());
     m_pRawProcessor->SetCCDCalibration(block.data.empty() ? nullptr : &block,
                                        m_pProtocol->GetVariantCode() == kSensor6M);
+    ReadCustomWhite(GetBackSerial());
     LoadCustomWhite(GetBackSerial());
     if (HasBlackReference() && GetDarkCorrection() == DarkCorrection::kScaledBlackShot) {
         m_pRawProcessor->MarkDarkOutliers(DarkCorrection::kScaledBlackShot);
@@ -237,8 +239,9 @@ WhiteResult CCamera::ApplyCustomWhite(const CPlanesLease&, const CDateTime& capt
         SetProgressText(progress, CameraText::kRestoringGainMap);
         RestoreGainMap();
     }
+    const bool isStored = isComputed && StoreCustomWhite(GetBackSerial());
     EndProgress(progress);
-    return isComputed ? WhiteResult::kOK : WhiteResult::kNotDone;
+    return isStored ? WhiteResult::kOK : isComputed ? WhiteResult::kNotStored : WhiteResult::kNotDone;
 }
 
 WhiteResult CCamera::RemoveCustomWhite(const CPlanesLease&) {
@@ -246,6 +249,8 @@ WhiteResult CCamera::RemoveCustomWhite(const CPlanesLease&) {
     if (!IsBackReady()) return WhiteResult::kNoBack;
     WaitForPreparation();
     m_customWhites.erase(GetBackSerial());
+    if (gStreamFactory)
+        gStreamFactory->RemoveFile(GetCalibrationFileSpec(kConnectedBack, CalibrationFile::kCustomWhite));
     RestoreGainMap();
     return WhiteResult::kOK;
 }
@@ -257,6 +262,37 @@ bool CCamera::HasCustomWhite() const {
 CDateTime CCamera::GetDateOfCustomWhite(std::int32_t serial) const {
     const auto white = m_customWhites.find(serial);
     return white == m_customWhites.end() ? CDateTime() : white->second.captured;
+}
+
+bool CCamera::StoreCustomWhite(std::int32_t serial) try {
+    const CustomWhite& white = m_customWhites.at(serial);
+    const auto stream =
+        OpenCalibrationFile(serial, CalibrationFile::kCustomWhite, CalibrationFileUse::kWrite);
+    if (!stream) return false;
+    stream->SetLength(0);
+    white.captured.WriteSized(*stream);
+    const auto count = static_cast<std::int32_t>(white.gainMap.size());
+    stream->WriteInt32(count);
+    stream->WriteInt16Array(white.gainMap.data(), count);
+    stream->Flush();
+    return true;
+} catch (const std::exception& error) {
+    DebugLog(kDebugLogAlways, "The custom white could not be stored: %s", error.what());
+    gStreamFactory->RemoveFile(GetCalibrationFileSpec(serial, CalibrationFile::kCustomWhite));
+    return false;
+}
+
+void CCamera::ReadCustomWhite(std::int32_t serial) {
+    if (m_customWhites.contains(serial)) return;
+    const auto stream = OpenCalibrationFile(serial, CalibrationFile::kCustomWhite, CalibrationFileUse::kRead);
+    if (!stream) return;
+    CustomWhite white;
+    white.captured.ReadSized(*stream);
+    const std::int32_t count = stream->ReadInt32();
+    if (count <= 0 || stream->GetSize() - stream->Tell() < 2 * std::int64_t{count}) return;
+    white.gainMap.resize(count);
+    if (stream->ReadInt16Array(white.gainMap.data(), count) == count)
+        m_customWhites[serial] = std::move(white);
 }
 
 void CCamera::LoadCustomWhite(std::int32_t serial) {

@@ -19,6 +19,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/live_video/live_video_params.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/dialogs/message_box.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/old_back.h"
@@ -435,6 +436,21 @@ TEST_F(ToolJourney, CustomWhiteTakesOnlyAWhiteSurfaceAndInterruptsTheDevelopment
         user.ExpectBox("camera back does not answer");
         useCapture();
     });
+    for (const bool isActive : {true, false}) {
+        Run([&](User& user) {
+            WaitForBack(user);
+            Press(user, kCaptureButton);
+            EXPECT_EQ(
+                CRawImageFile(Form().GetCaptureFlow()->GetCurrentImageSpec()).ReadCustomWhite().GetYear() !=
+                    0,
+                isActive);
+            CWnd& window = user.WaitForWindow("Exposure");
+            EXPECT_EQ(window.GetDlgItem(kActive)->IsWindowVisible(), isActive);
+            user.Click(user.Control(window, kWhite));
+            user.Click(user.Control(user.WaitForWindow("Custom White"), "Reset"));
+            user.WaitUntilIdle();
+        });
+    }
 }
 
 TEST_F(ToolJourney, AllWindowsLieOnTheScreenAtFirstAndWhenRearranged) {

@@ -338,6 +338,12 @@ void CExposureWindow::OnCustomWhite() {
             "and try again.",
             MB_ICONERROR);
     }
+    if (result == WhiteResult::kNotStored) {
+        ShowMessageBox(
+            "The custom white is in use, but could not be stored: it ends with the program. Please check the "
+            "free disk space.",
+            MB_ICONWARNING);
+    }
     if (result == WhiteResult::kNotWhite) {
         ShowMessageBox(
             GetLocalizedString("Please take a picture of a white or gray surface with this camera "
