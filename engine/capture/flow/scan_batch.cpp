@@ -215,6 +215,9 @@ void CCaptureFlow::ScanBatch::ApplySetup(const FoundFrame& frame) {
             setting.SetName(m_nameInFile = setups->GetSetupName(id));
     }
     correction.SetFilmType(static_cast<FilmType>(type));
+    // These two belong to the setup, and all else tells where and how large the frame is.
+    m_description.SetDescreen(setting.GetDescription()->GetDescreen());
+    m_description.SetAdaptiveLight(setting.GetDescription()->GetAdaptiveLight());
     FoundFrame levels = frame;
     if (m_preferences.GetAutoLevels() &&
         (frame.lowLevels != FoundFrame().lowLevels || frame.highLevels != FoundFrame().highLevels)) {

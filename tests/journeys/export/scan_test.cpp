@@ -134,7 +134,11 @@ TEST_F(ScanJourney, ASetupThatIsRenamedMeanwhileIsStillTheChosenOne) {
         constexpr UINT firstSetup = 2039;
         const CImageCorrection correction;
         std::int32_t id = -1;
-        ASSERT_TRUE(GetApp()->GetSetups()->AddSetup("Mine", correction, CImageDescription(), id));
+        CImageDescription mine;
+        mine.SetDescreen(30);
+        ASSERT_TRUE(GetApp()->GetSetups()->AddSetup("Mine", correction, mine, id));
+        // The last customer's, whose originals were printed and dense.
+        user.Do([] { GetImageDescription()->SetDescreen(70), GetImageDescription()->SetAdaptiveLight(20); });
         CWnd& window = OpenWithAllGroups(user);
         user.Select(user.Control(window, kFilmType), "Positive");
         user.Select(user.Control(window, firstSetup), "Mine");
@@ -147,7 +151,10 @@ TEST_F(ScanJourney, ASetupThatIsRenamedMeanwhileIsStillTheChosenOne) {
         user.Click(user.Control(window, kScan));
         WaitForTasks(user);
         const CFileSpec file = Folder().GetImage(0)->GetFileSpec();
-        EXPECT_THAT(CRawImageFile(file).GetCurrentSetting()->GetName(), testing::StartsWith("Yours"));
+        CRawImageFile scan(file);
+        EXPECT_THAT(scan.GetCurrentSetting()->GetName(), testing::StartsWith("Yours"));
+        EXPECT_EQ(scan.GetCurrentSetting()->GetDescription()->GetDescreen(), 30);
+        EXPECT_EQ(scan.GetCurrentSetting()->GetDescription()->GetAdaptiveLight(), 0);
         EXPECT_EQ(user.Control(window, firstSetup).GetWindowText(), "Yours");
     });
 }
@@ -221,7 +228,13 @@ TEST_F(ScanJourney, AutoLevelsOfNegativesAgreeWithAutoCorrections) {
             ScannerSetup{.film = Film::Negative, .holder = Holder::Strip24x36x4});
     });
     Run([&](User& user) {
-        user.Do([] { GetImageDescription()->SetAdaptiveLight(40); });
+        CImageCorrection correction;
+        correction.SetFilmType(kFilmColorNegative);
+        CImageDescription dense;
+        dense.SetAdaptiveLight(40);
+        std::int32_t id = -1;
+        ASSERT_TRUE(GetApp()->GetSetups()->AddSetup("Dense", correction, dense, id));
+        Preferences().SetCustomSetup(kFilmColorNegative, "Dense", true);
         CWnd& window = OpenWithAllGroups(user);
         user.Click(user.Control(window, kScan));
         WaitForTasks(user);
