@@ -8,14 +8,15 @@
 #include "engine/pipeline/source/scanner_models.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
+constexpr double kRounding = 0.002;
+
 static CropFractions Turn(const CropFractions& crop) {
     return {crop.m_CropY0, crop.m_CropY1, crop.m_CropX0, crop.m_CropX1, crop.imageHeight, crop.imageWidth};
 }
 
 bool IsCrop(const CropFractions& crop) {
-    constexpr double rounding = 0.002;
     const double smallerSide = std::min(crop.m_CropX1 - crop.m_CropX0, crop.m_CropY1 - crop.m_CropY0);
-    return crop.m_CropX1 != 0 && smallerSide < 1 - rounding;
+    return crop.m_CropX1 != 0 && smallerSide < 1 - kRounding;
 }
 
 CropFractions GetCropFractions(const CImageData& shown) {
@@ -25,9 +26,12 @@ CropFractions GetCropFractions(const CImageData& shown) {
     const double height = shown.GetActiveSource()->GetMaxHeight();
     if (width == 0 || height == 0) return {};
     const double pixelsPerCentimetre = shown.GetActiveSource()->GetTakeResolution(0) / kCentimetresPerInch;
-    return {description->GetCropLeft() / width, description->GetCropRight() / width,
-            description->GetCropTop() / height, description->GetCropBottom() / height,
-            width * pixelsPerCentimetre,        height * pixelsPerCentimetre};
+    const CropFractions crop{description->GetCropLeft() / width, description->GetCropRight() / width,
+                             description->GetCropTop() / height, description->GetCropBottom() / height,
+                             width * pixelsPerCentimetre,        height * pixelsPerCentimetre};
+    // One that was drawn in another frame is none of this image.
+    const bool fits = std::max(crop.m_CropX1, crop.m_CropY1) < 1 + kRounding;
+    return fits ? crop : CropFractions{.imageWidth = crop.imageWidth, .imageHeight = crop.imageHeight};
 }
 
 CropFractions GetCropFractions(const CImageDescription& description, CRawImageFile& image) {
@@ -51,15 +55,23 @@ void SetCropFractions(CImageDescription& description, const CropFractions& wante
     image.GetImageSize(width, height);
     const bool liesOtherwise = (wanted.imageWidth - wanted.imageHeight) * (width - height) < 0;
     const CropFractions crop = liesOtherwise ? Turn(wanted) : wanted;
-    const bool isScaled = description.GetZoom() != 100 && crop.imageWidth > 0 && width > 0;
-    if (isScaled) description.SetZoom(static_cast<float>(description.GetZoom() * crop.imageWidth / width));
+    const bool isSizeKnown = crop.imageWidth > 0 && crop.imageHeight > 0 && width > 0 && height > 0;
+    // On a frame of another shape the crop keeps its own, and lies around the same place.
+    const double scale = isSizeKnown ? std::min(width / crop.imageWidth, height / crop.imageHeight) : 1;
+    if (isSizeKnown && description.GetZoom() != 100)
+        description.SetZoom(static_cast<float>(description.GetZoom() / scale));
     if (crop.m_CropX1 == 0) return description.SetCrop(0, 0, 0, 0);
     if (width <= 0 || height <= 0 || description.GetResolution() == 0) return;
-    const auto edge = [&description](std::int32_t pixels, double fraction) {
-        return static_cast<float>(pixels * kCentimetresPerInch / description.GetResolution() * fraction);
+
+    const auto place = [&](double start, double end, double from, std::int32_t to) {
+        const double length = std::min((end - start) * (isSizeKnown ? from * scale : to), double(to));
+        const double first = std::clamp((start + end) / 2 * to - length / 2, 0.0, to - length);
+        const double pixel = kCentimetresPerInch / description.GetResolution();
+        return std::pair(static_cast<float>(first * pixel), static_cast<float>((first + length) * pixel));
     };
-    description.SetCrop(edge(width, crop.m_CropX0), edge(height, crop.m_CropY0), edge(width, crop.m_CropX1),
-                        edge(height, crop.m_CropY1));
+    const auto [left, right] = place(crop.m_CropX0, crop.m_CropX1, crop.imageWidth, width);
+    const auto [top, bottom] = place(crop.m_CropY0, crop.m_CropY1, crop.imageHeight, height);
+    description.SetCrop(left, top, right, bottom);
 }
 
 PicturePart FindCropInThumbnail(CRawImageFile& file) {

@@ -26,7 +26,7 @@ CropFractions GetCropFractions(const CImageData& shown);
 // Of the image's own setting.
 CropFractions GetCropFractions(const CImageDescription& description, CRawImageFile& image);
 // Gives the description that part of the image, in centimetres at its own resolution. What was scaled to a
-// size gets that size again, and a portrait gets a landscape's crop turned.
+// size gets that size again; a portrait gets a landscape's crop turned, and every frame the crop's own shape.
 void SetCropFractions(CImageDescription& description, const CropFractions& wanted, CRawImageFile& image);
 
 // Where the crop of a file's current setting lies in its thumbnail, which is mirrored and turned already.

@@ -383,6 +383,7 @@ TEST_F(Properties, AddCurrentCropsTheSamePartOfALargerPictureAndOfAPortrait) {
         const CString folder = MakeFolder("day", {"one"});
         TestCapture(90, 70).Write(MakeFileSpec(folder + "two.qvx"));
         TestCapture(40, 50).Write(MakeFileSpec(folder + "upright.qvx"));
+        TestCapture(70, 40).Write(MakeFileSpec(folder + "wide.qvx"));
         ChooseFolder(user, folder);
         user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
         ClickIcon(user, 0);
@@ -408,6 +409,9 @@ TEST_F(Properties, AddCurrentCropsTheSamePartOfALargerPictureAndOfAPortrait) {
         const CropFractions upright = addCurrent(2, "upright.qvx");
         EXPECT_NEAR(upright.m_CropX0, 0.33, 0.05);
         EXPECT_NEAR(upright.m_CropY0, 0.5, 0.05);
+        const CropFractions wide = addCurrent(3, "wide.qvx");
+        EXPECT_NEAR((wide.m_CropX1 - wide.m_CropX0) * 60, 20, 1) << "as many pixels as in the shown one";
+        EXPECT_NEAR((wide.m_CropY1 - wide.m_CropY0) * 30, 20, 1);
     });
 }
 
