@@ -459,6 +459,9 @@ private:
 
     CaptureResult RunCapture(bool temporary);
     CaptureResult TakePicture(bool temporary);
+    // Makes the empty file, since another program may take pictures into the same folder. Without a name
+    // there can be none.
+    CFileSpec ReserveNewImage() const;
     bool KeepCaptureToSave();
     CaptureResult RunFetch(bool temporary, bool& isReported);
     bool HoldsBackWaitingPicture();

@@ -165,16 +165,26 @@ bool CCaptureFlow::KeepCaptureToSave() {
     return true;
 }
 
+CFileSpec CCaptureFlow::ReserveNewImage() const {
+    CFileSpec target = m_pThumbnailHandler->GetNewImageFileSpec();
+    while (!target.GetName().empty() && !gStreamFactory->MakeEmptyFile(target)) {
+        // Whoever writes the picture finds out why there can't be any.
+        if (!gStreamFactory->FileExists(target)) break;
+        const CFileSpec next = m_pThumbnailHandler->GetNewImageFileSpec();
+        if (next.IsEqual(target)) return {};
+        target = next;
+    }
+    return target;
+}
+
 CaptureResult CCaptureFlow::TakePicture(bool temporary) {
     const CPlanesLease planes(*m_pCamera);
     PrepareCamera(planes, temporary);
     if (!HasRoomFor(m_pCamera->EstimateCaptureFileSize(m_nCaptureType))) return CaptureResult::kNoDiskSpace;
 
-    CFileSpec target = m_pThumbnailHandler->GetNewImageFileSpec();
+    CFileSpec target = temporary ? m_pThumbnailHandler->GetNewImageFileSpec() : ReserveNewImage();
+    if (target.GetName().empty()) return CaptureResult::kFailed;
     if (temporary) target.SetName(kTemporaryFilePattern);
-    // A name that is taken belongs to another picture.
-    if (target.GetName().empty() || (!temporary && gStreamFactory->FileExists(target)))
-        return CaptureResult::kFailed;
     ForgetCaptures(target);
 
     const CUnfinishedFile unfinished(target);

@@ -201,10 +201,9 @@ ScanStatus CCaptureFlow::ScanFrameToRawFile(const std::string& settingName) {
     if (!description.HasCrop()) m_imageData.ResetCropToFullImage();
     const auto bytes = static_cast<std::int64_t>(GetScanBytes(description));
     if (!HasRoomFor(bytes)) return ScanStatus::kDiskFull;
-    const CFileSpec target = m_pThumbnailHandler->GetNewImageFileSpec();
-    // A name that is taken belongs to another picture.
-    if (target.GetName().empty() || gStreamFactory->FileExists(target)) return ScanStatus::kImageNotOpened;
     StopFullImageReader();
+    const CFileSpec target = ReserveNewImage();
+    if (target.GetName().empty()) return ScanStatus::kImageNotOpened;
 
     const CUnfinishedFile unfinished(target);
     const bool rawMode = m_imageData.IsRawMode();

@@ -42,6 +42,10 @@ public:
     // Throws when the file cannot be made.
     virtual std::unique_ptr<CNewFile> MakeNewFile(const CFileSpec& spec) = 0;
     virtual bool FileExists(const CFileSpec& spec) = 0;
+    // False when the file is there already, if only since a moment, or cannot be made.
+    virtual bool MakeEmptyFile(const CFileSpec& spec) {
+        return !FileExists(spec) && OpenFileStream(spec)->IsOK();
+    }
     // Nothing without a file.
     virtual std::optional<FileVersion> GetFileVersion(const CFileSpec&) { return std::nullopt; }
     // Makes or replaces a file. An old one stays as it is until all contents are on the disk. False when the

@@ -126,6 +126,11 @@ bool CStreamFactoryPC::FileExists(const CFileSpec& spec) {
     return GetFileVersion(spec).has_value();
 }
 
+bool CStreamFactoryPC::MakeEmptyFile(const CFileSpec& spec) {
+    CFile file;
+    return file.Open(spec.GetFullPath(), CFile::modeCreate | CFile::modeNew | CFile::modeWrite);
+}
+
 std::optional<FileVersion> CStreamFactoryPC::GetFileVersion(const CFileSpec& spec) {
     FileInformation information;
     const CString path =

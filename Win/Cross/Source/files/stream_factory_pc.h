@@ -16,6 +16,7 @@ public:
     std::unique_ptr<CStream> OpenMemoryStream(std::int32_t growBytes) override;
     std::unique_ptr<CNewFile> MakeNewFile(const CFileSpec& spec) override;
     bool FileExists(const CFileSpec& spec) override;
+    bool MakeEmptyFile(const CFileSpec& spec) override;
     std::optional<FileVersion> GetFileVersion(const CFileSpec& spec) override;
     bool WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) override;
     const char* GetPathText(const CFileSpec& spec) override;
