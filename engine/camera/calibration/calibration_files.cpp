@@ -44,17 +44,17 @@ bool IsWhole(CStream& stream, CalibrationFile kind, const CRawProcessor* process
     return stream.GetSize() >= std::int64_t{ReadBackFileHeader(stream).dataSize} + kBackFileHeaderSize;
 }
 
-// Replaces what the stream holds with the gain map or the dark reference on the back's disk.
-CaptureResult ReadCalibrationFromBack(CCamera& camera, std::int32_t serial, CalibrationFile kind,
-                                      CStream& stream, CProgress* progress) try {
-    stream.SetLength(0);
-    stream.Seek(0);
-    const BackResult result = ReadCalibrationRecord(*camera.GetProtocol(), serial, stream, kind, progress);
-    return result == BackResult::kOK ? CaptureResult::kOK : CaptureResult::kShotError3;
+// Of the gain map or the dark reference on the back's disk. Half a file would pass for a whole one.
+CaptureResult CopyCalibrationFromBack(CCamera& camera, std::int32_t serial, CalibrationFile kind,
+                                      CProgress* progress) try {
+    const auto file = gStreamFactory->MakeNewFile(camera.GetCalibrationFileSpec(serial, kind));
+    const BackResult result =
+        ReadCalibrationRecord(*camera.GetProtocol(), serial, file->GetStream(), kind, progress);
+    if (result != BackResult::kOK) return CaptureResult::kShotError3;
+    file->Commit();
+    return CaptureResult::kOK;
 } catch (const std::exception& error) {
     DebugLog(kDebugLogAlways, "A calibration file could not be written: %s", error.what());
-    // Most of a file would pass for all of it.
-    stream.SetLength(0);
     return gStreamFactory->IsDiskFullError(error) ? CaptureResult::kNoDiskSpace : CaptureResult::kShotError3;
 }
 
@@ -199,27 +199,23 @@ void CCamera::SaveColumnCorrection(std::int32_t serial, bool force) try {
 CaptureResult CCamera::CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progress,
                                                     bool& textShown) {
     if (serial == kConnectedBack) serial = GetBackSerial();
-    const auto gainMap = OpenCalibrationFile(serial, CalibrationFile::kGainMap, CalibrationFileUse::kWrite);
-    const auto darkReference =
-        OpenCalibrationFile(serial, CalibrationFile::kDarkReference, CalibrationFileUse::kWrite);
-    if (!gainMap || !darkReference) return CaptureResult::kShotError3;
-    if (IsCalibrationFileCurrent(*m_pProtocol, serial, *gainMap, CalibrationFile::kGainMap) &&
-        IsCalibrationFileCurrent(*m_pProtocol, serial, *darkReference, CalibrationFile::kDarkReference)) {
+    const auto isCurrent = [&](CalibrationFile kind) {
+        const auto file = OpenCalibrationFile(serial, kind, CalibrationFileUse::kRead);
+        return file && IsCalibrationFileCurrent(*m_pProtocol, serial, *file, kind);
+    };
+    if (isCurrent(CalibrationFile::kGainMap) && isCurrent(CalibrationFile::kDarkReference))
         return CaptureResult::kOK;
-    }
 
     const double low = progress ? progress->GetSubRangeLow() : 0;
     const double high = progress ? progress->GetSubRangeHigh() : 1;
     if (progress && !std::exchange(textShown, true))
         StartProgress(progress, CameraText::kCopyingCalibrationFiles);
     SetProgressPart(progress, low, (low + high) / 2);
-    CaptureResult result =
-        ReadCalibrationFromBack(*this, serial, CalibrationFile::kGainMap, *gainMap, progress);
+    CaptureResult result = CopyCalibrationFromBack(*this, serial, CalibrationFile::kGainMap, progress);
     SetProgressPart(progress, (low + high) / 2, high);
     if (result == CaptureResult::kOK && IsCancelled(progress)) result = CaptureResult::kShotError3;
     if (result == CaptureResult::kOK)
-        result =
-            ReadCalibrationFromBack(*this, serial, CalibrationFile::kDarkReference, *darkReference, progress);
+        result = CopyCalibrationFromBack(*this, serial, CalibrationFile::kDarkReference, progress);
     SetProgressPart(progress, low, high);
     return result;
 }
@@ -266,15 +262,14 @@ CDateTime CCamera::GetDateOfCustomWhite(std::int32_t serial) const {
 
 bool CCamera::StoreCustomWhite(std::int32_t serial) try {
     const CustomWhite& white = m_customWhites.at(serial);
-    const auto stream =
-        OpenCalibrationFile(serial, CalibrationFile::kCustomWhite, CalibrationFileUse::kWrite);
-    if (!stream) return false;
-    stream->SetLength(0);
-    white.captured.WriteSized(*stream);
+    const auto file =
+        gStreamFactory->MakeNewFile(GetCalibrationFileSpec(serial, CalibrationFile::kCustomWhite));
+    CStream& stream = file->GetStream();
+    white.captured.WriteSized(stream);
     const auto count = static_cast<std::int32_t>(white.gainMap.size());
-    stream->WriteInt32(count);
-    stream->WriteInt16Array(white.gainMap.data(), count);
-    stream->Flush();
+    stream.WriteInt32(count);
+    stream.WriteInt16Array(white.gainMap.data(), count);
+    file->Commit();
     return true;
 } catch (const std::exception& error) {
     DebugLog(kDebugLogAlways, "The custom white could not be stored: %s", error.what());

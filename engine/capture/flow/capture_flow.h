@@ -135,6 +135,8 @@ public:
     bool IsCurrentImageSet() const { return !GetCurrentImageSpec().GetName().empty() || m_bScanImage; }
     // A file that is not temporary.
     bool IsCurrentImageReal() const;
+    // The crop of a scanner's preview isn't part of a picture: it chooses a frame in the holder.
+    bool IsFileShown() const { return !GetCurrentImageSpec().GetName().empty() || IsOpenedFileShown(); }
     // What the user may call a copy of the file, without an extension. A temporary one has no name yet; it is
     // called as the next capture will be.
     std::string GetNameToPropose(const CFileSpec& file) const;

@@ -106,8 +106,7 @@ CCaptureFlow::ShownSettings CCaptureFlow::CopyShownSettings() const {
     return {
         .file = GetCurrentImageSpec(),
         .settings = m_imageData.MakeImageSetting(),
-        .crop =
-            IsCurrentImageSet() || IsOpenedFileShown() ? ::GetCropFractions(m_imageData) : CropFractions(),
+        .crop = IsFileShown() ? ::GetCropFractions(m_imageData) : CropFractions(),
         .profile = GetProfileOfShownPicture(),
         .isOpenedFile = !GetProfileOfOpenedFile().GetName().empty(),
         .source = IsCurrentImageSet() ? CRawImageFile(GetCurrentImageSpec()).ReadSourceInfo() : std::nullopt};

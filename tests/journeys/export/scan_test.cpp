@@ -1,6 +1,8 @@
 // A feeder's slides become raw capture files, through the window for that and its page of the preferences.
 #include "Win/Source/browser/scan/scan_qvx_prefs_dialog.h"
 #include "Win/Source/setups/setup_sheet/setup_draft.h"
+#include "engine/capture/browser/crop_fractions.h"
+#include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/setups/setup_handler.h"
@@ -257,6 +259,32 @@ TEST_F(ScanJourney, AutoLevelsOfNegativesAgreeWithAutoCorrections) {
         user.Click(user.Control(user.WaitForWindow("JPEG"), IDOK));
         WaitForTasks(user);
         EXPECT_TRUE(ReadFile(HostInHome("negative.jpeg")).starts_with("\xFF\xD8"));
+    });
+}
+
+TEST_F(ScanJourney, ModifyGivesStoredScansNoCropThatChoosesAFrameInTheHolder) {
+    Insert(Holder::Small24x36);
+    Run([&](User& user) {
+        CWnd& window = OpenWithAllGroups(user);
+        user.Click(user.Control(window, kScan));
+        WaitForTasks(user);
+        user.Do([&] { window.SendMessage(WM_CLOSE); });
+        Press(user, kCaptureButton);
+        user.Do([] {
+            GetImageDescription()->SetCrop(0, 0, GetDeviceScanner()->GetMaxWidth() / 2,
+                                           GetDeviceScanner()->GetMaxHeight());
+        });
+        SelectOnly(Folder(), List(Folder()));
+        PressInBrowser(user, "Modify...");
+        CWnd& dialog = user.WaitForWindow("Modify");
+        enum Item : UINT { kSetting = 1815, kSettingMode = 2069 };
+        user.Click(user.Control(dialog, kSetting));
+        user.Select(user.Control(dialog, kSettingMode), "Add Default Setting");
+        user.Click(user.Control(dialog, IDOK));
+        WaitForTasks(user);
+        CRawImageFile file(Folder().GetImage(0)->GetFileSpec());
+        ASSERT_GT(file.GetSettingCount(), 1);
+        EXPECT_FALSE(IsCrop(GetCropFractions(*file.GetCurrentSetting()->GetDescription(), file)));
     });
 }
 

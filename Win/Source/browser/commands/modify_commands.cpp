@@ -94,7 +94,9 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     const CFileSpec shown = flow->GetCurrentImageSpec();
     std::unique_ptr<CImageSetting> settingsInUse = flow->GetImageData().MakeImageSetting();
     const CropFractions crop = GetCropFractions(flow->GetImageData());
+    const bool isFileShown = flow->IsFileShown();
     if (!RunModifySelectedDialog(parent, this, options, gains) || !GetCaptureFlow()) return false;
+    options.m_bKeepCrop |= !isFileShown;
     options.m_ScopeFile = named.files.front();
     const bool isOtherShown = !flow->IsCurrentImage(shown);
     const bool keepsSettings = isOtherShown && options.m_bApplySetting && !options.m_pSettingSource;
