@@ -88,11 +88,13 @@ bool IsCalibrationFileCurrent(CCameraBackProtocol& back, std::int32_t serial, CS
                               CalibrationFile kind) {
     if (file.GetSize() <= kLongestIncompleteFile) return false;
     const std::optional<StoredImageId> id = FindRecord(back, serial, kind);
-    file.Seek(4);
-    const std::uint32_t signature = file.ReadUInt32();
+    CalibrationHeader header;
     file.Seek(0);
+    header.Read(file);
+    file.Seek(0);
+    if (file.GetSize() < 2 * static_cast<std::int64_t>(header.ValueCount())) return false;
     // The back lists a record by its signature, with the bytes of each half exchanged.
-    return !id || id->image == ((signature & 0x00FF00FF) << 8 | (signature & 0xFF00FF00) >> 8);
+    return !id || id->image == ((header.signature & 0x00FF00FF) << 8 | (header.signature & 0xFF00FF00) >> 8);
 }
 
 BackResult ReadCalibrationRecord(CCameraBackProtocol& back, std::int32_t serial, CStream& file,

@@ -103,9 +103,12 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeSettingFor(CRawImageFile& image
 }
 
 CCaptureFlow::ShownSettings CCaptureFlow::CopyShownSettings() const {
+    std::unique_ptr<CImageSetting> settings = m_imageData.MakeImageSetting();
+    // The size of a preview is that of its scan.
+    if (!IsFileShown()) settings->GetDescription()->SetZoom(100);
     return {
         .file = GetCurrentImageSpec(),
-        .settings = m_imageData.MakeImageSetting(),
+        .settings = std::move(settings),
         .crop = IsFileShown() ? ::GetCropFractions(m_imageData) : CropFractions(),
         .profile = GetProfileOfShownPicture(),
         .isOpenedFile = !GetProfileOfOpenedFile().GetName().empty(),

@@ -262,7 +262,7 @@ TEST_F(ScanJourney, AutoLevelsOfNegativesAgreeWithAutoCorrections) {
     });
 }
 
-TEST_F(ScanJourney, ModifyGivesStoredScansNoCropThatChoosesAFrameInTheHolder) {
+TEST_F(ScanJourney, ModifyGivesStoredScansNeitherCropNorSizeOfAPreview) {
     Insert(Holder::Small24x36);
     Run([&](User& user) {
         CWnd& window = OpenWithAllGroups(user);
@@ -273,6 +273,7 @@ TEST_F(ScanJourney, ModifyGivesStoredScansNoCropThatChoosesAFrameInTheHolder) {
         user.Do([] {
             GetImageDescription()->SetCrop(0, 0, GetDeviceScanner()->GetMaxWidth() / 2,
                                            GetDeviceScanner()->GetMaxHeight());
+            GetImageDescription()->SetZoom(200);
         });
         SelectOnly(Folder(), List(Folder()));
         PressInBrowser(user, "Modify...");
@@ -285,6 +286,7 @@ TEST_F(ScanJourney, ModifyGivesStoredScansNoCropThatChoosesAFrameInTheHolder) {
         CRawImageFile file(Folder().GetImage(0)->GetFileSpec());
         ASSERT_GT(file.GetSettingCount(), 1);
         EXPECT_FALSE(IsCrop(GetCropFractions(*file.GetCurrentSetting()->GetDescription(), file)));
+        EXPECT_EQ(file.GetCurrentSetting()->GetDescription()->GetZoom(), 100);
     });
 }
 

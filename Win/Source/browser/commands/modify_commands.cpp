@@ -95,10 +95,11 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     std::unique_ptr<CImageSetting> settingsInUse = flow->GetImageData().MakeImageSetting();
     const CropFractions crop = GetCropFractions(flow->GetImageData());
     const bool isFileShown = flow->IsFileShown();
+    if (!isFileShown) settingsInUse->GetDescription()->SetZoom(100);
     if (!RunModifySelectedDialog(parent, this, options, gains) || !GetCaptureFlow()) return false;
     options.m_bKeepCrop |= !isFileShown;
     options.m_ScopeFile = named.files.front();
-    const bool isOtherShown = !flow->IsCurrentImage(shown);
+    const bool isOtherShown = !isFileShown || !flow->IsCurrentImage(shown);
     const bool keepsSettings = isOtherShown && options.m_bApplySetting && !options.m_pSettingSource;
     const bool keepsGains =
         isOtherShown && gains[0] != 0 && options.m_bNeutralise && !options.m_pNeutralisation;

@@ -191,6 +191,7 @@ void CPreviewWindow::BeginNewImage() {
     m_isTakenForClient = IsRemoteRequestRunning();
     const bool hasForeignCrop = hasForeignSettings || !IsBackOfImageConnected();
     m_backOfImage = GetApp()->GetPreferences()->GetBackOfSettings();
+    if (camera && hasForeignCrop) GetImageDescription()->DropCrop();
     if (camera ? hasForeignCrop : !HasState(kStateKeepCrop)) ClearCrop();
     SetCaptureMode(camera);
     if (hasForeignSettings)

@@ -44,7 +44,7 @@ void CPreviewWindow::InitializeCamera() {
     const bool isAnother = preferences.UseSettingsOfBack(camera.GetProtocol()->GetSerialNumber());
     // A shown picture keeps its crop, and its own back.
     if (!m_pPreview || !m_pPreview->HasImage()) {
-        if (isAnother) GetImageDescription()->SetCrop(0, 0, 0, 0);
+        if (isAnother) GetImageDescription()->DropCrop();
         m_backOfImage = preferences.GetBackOfSettings();
     }
     camera.SetColorTemperature(preferences.GetColorTemperature());

@@ -62,6 +62,13 @@ TEST_F(StreamFactoryPC, OpensMissingFilesForWritingAndOldOnesWithTheirContents) 
     EXPECT_EQ(again->ReadInt32(), 0);
 }
 
+TEST_F(StreamFactoryPC, ReservesANameOnce) {
+    EXPECT_TRUE(gStreamFactory->MakeEmptyFile(SpecOf("picture.qvx")));
+    m_folder.Write("picture.qvx", "taken by another program");
+    EXPECT_FALSE(gStreamFactory->MakeEmptyFile(SpecOf("picture.qvx")));
+    EXPECT_EQ(m_folder.Read("picture.qvx"), "taken by another program");
+}
+
 TEST_F(StreamFactoryPC, TakesTheWriteProtectionOff) {
     m_folder.Write("old.bin", "abc");
     chmod(m_folder.Host("old.bin").c_str(), 0444);
