@@ -687,6 +687,9 @@ TEST_F(FramesJourney, AFrameIsMadeSizedSplitRenamedHiddenAndDeleted) {
         Push(user, window, "Split...");
         user.Enter(user.Control(user.WaitForWindow("Split"), 1736), "3");
         Dismiss(user, "Split", "OK");
+        ClickRow(user, window, "Strip");
+        user.Enter(user.Control(window, 1002), "2,5");
+        Push(user, window, "Apply");
 
         ClickRow(user, window, "Strip 2");
         Push(user, window, "Rename...");
@@ -701,7 +704,7 @@ TEST_F(FramesJourney, AFrameIsMadeSizedSplitRenamedHiddenAndDeleted) {
         EXPECT_TRUE(IsOffered("Strip") && IsOffered("Middle"));
         EXPECT_FALSE(IsOffered("Strip 3"));
         ASSERT_TRUE(Find("Middle"));
-        EXPECT_FLOAT_EQ(Find("Middle")->offset, 4.5f);
+        EXPECT_FLOAT_EQ(Find("Middle")->offset, 5.5f);
         EXPECT_EQ(GetFrameManager().ResolveFrameId(Find("Strip")->id, 2), Find("Middle")->id);
 
         Preferences().SetAutoFrame(false);

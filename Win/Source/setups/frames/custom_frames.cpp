@@ -1,6 +1,7 @@
 #include "Win/Source/setups/frames/custom_frames.h"
 
 #include <algorithm>
+#include <set>
 #include <vector>
 
 #include "engine/foundation/texts/text_helpers.h"
@@ -68,9 +69,22 @@ FrameId CreateMeasuredFrame(CFrameManager& frames, FrameId modelId, const std::s
 }
 
 void ResizeCustomFrame(CFrameManager& frames, FrameId id, float offset, float width, float length) {
-    const FrameFormat frame = *frames.FindFrame(id);
-    frames.SetCustomFrame(frame.holderKind, id, offset, width, length, frame.name);
+    const FrameFormat former = *frames.FindFrame(id);
+    const float formerWidth = frames.GetMaxResolution(id, -1);
+    frames.SetCustomFrame(former.holderKind, id, offset, width, length, former.name);
     frames.SetOffsetForVariant(id, frames.FindFrame(id)->offset);
+
+    // The parts of a split frame lie in it as before.
+    std::set<FrameId> parts;
+    for (const HolderPosition& position : frames.GetPositions())
+        if (position.frameId == id && position.variantId != id) parts.insert(position.variantId);
+    for (const FrameId part : parts) {
+        const FrameFormat* place = frames.FindFrame(part);
+        if (!place || !place->IsCustom() || former.length <= 0 || formerWidth <= 0) continue;
+        const float scale = length / former.length;
+        ResizeCustomFrame(frames, part, offset + (place->offset - former.offset) * scale,
+                          frames.GetMaxResolution(part, -1) * width / formerWidth, place->length * scale);
+    }
 }
 
 void SplitCustomFrame(CFrameManager& frames, FrameId id, std::uint32_t partCount) {
