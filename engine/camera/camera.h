@@ -310,8 +310,8 @@ public:
     void SetCalibrationsPrepared(bool prepared) { SetFlag(kCalibrationsPrepared, prepared); }
     void SaveColumnCorrection(std::int32_t serial, bool force);
     CaptureResult CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progress, bool& textShown);
-    // The picture of a white surface that the planes hold evens out the colours of the back's later ones, also
-    // after a new start, until the custom white is removed. The date is that of the picture.
+    // The picture of a white surface that the planes hold evens out the colours of the back's later ones,
+    // also after a new start, until the custom white is removed. The date is that of the picture.
     WhiteResult ApplyCustomWhite(const CPlanesLease& planes, const CDateTime& captured, CProgress* progress);
     WhiteResult RemoveCustomWhite(const CPlanesLease& planes);
     bool HasCustomWhite() const;
