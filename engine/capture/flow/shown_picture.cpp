@@ -223,9 +223,9 @@ bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file) {
         isFormer && (m_settingIndex == 0 || former->GetFlags() & CImageSetting::kTakesChanges);
     // The user may have added it on purpose, to keep the former one beside it.
     const std::int32_t same = FindSameLook(file, *setting);
-    if (same >= 0 && same != m_settingIndex) {
-        file.SetCurrentIndex(same);
-    } else if (m_settingIndex == file.GetCurrentIndex() && m_settingIndex == m_ownSetting && takesChanges) {
+    const bool isInList = same >= 0 && same != m_settingIndex;
+    if (!isInList && m_settingIndex == file.GetCurrentIndex() && m_settingIndex == m_ownSetting &&
+        takesChanges) {
         file.ReplaceSetting(m_settingIndex, std::move(setting));
     } else if (same >= 0) {
         file.SetCurrentIndex(same);

@@ -358,7 +358,7 @@ TEST_F(Properties, AddCurrentKeepsTheFormerLookBesideTheNewOne) {
             CRawImageFile file(MakeFileSpec(folder + "one.qvx"));
             const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
             file.RemoveSetting(1);
-            file.SaveChanges();
+            ASSERT_EQ(file.SaveChanges(), RawFileStatus::kOK);
         }
         ChooseFolder(user, folder);
         ClickIcon(user, 0);
