@@ -41,7 +41,15 @@ void ClickRow(User& user, CWnd& window, UINT id, int row, int modifiers = 0) {
     user.Click(list, rect.CenterPoint(), modifiers);
 }
 
-using Properties = BrowserJourney;
+class Properties : public BrowserJourney {
+protected:
+    static void ShowFirstMirrored(User& user) {
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Show"));
+        WaitForPicture(user);
+        user.Choose("View > Mirror");
+    }
+};
 
 TEST(CaptureTexts, ThirdsOfAStopArePlusSigns) {
     const std::pair<int, const char*> times[] = {{0, "1/1000"}, {1, "1/500++"}, {2, "1/500+"}, {3, "1/500"},
@@ -242,10 +250,7 @@ TEST_F(Properties, TextsAreWrittenWhenTheyChangeAndNoKeywordIsLost) {
 TEST_F(Properties, UndoTakesBackWhatIsTypedAndLeavesThePicture) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"one"}));
-        ClickIcon(user, 0);
-        user.Click(user.Control(Browser(), "Show"));
-        WaitForPicture(user);
-        user.Choose("View > Mirror");
+        ShowFirstMirrored(user);
         WaitForPicture(user);
         CWnd& window = OpenProperties(user, 0);
         CWnd* fields[] = {&Caption(window), &user.Control(window, kByline),
@@ -307,10 +312,7 @@ TEST_F(Properties, ADefaultSettingStaysItWhenTheShownPictureHasChanges) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"one", "two"}));
         user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
-        ClickIcon(user, 0);
-        user.Click(user.Control(Browser(), "Show"));
-        WaitForPicture(user);
-        user.Choose("View > Mirror");
+        ShowFirstMirrored(user);
         CWnd& window = OpenProperties(user, 0);
         user.Press(VK_F10);
         ClickRow(user, window, kSettings, 0);
@@ -326,10 +328,7 @@ TEST_F(Properties, ADefaultSettingStaysItWhenTheShownPictureHasChanges) {
 TEST_F(Properties, AnotherLookInTheSetupListLeavesTheChangesInTheirOwn) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"one"}));
-        ClickIcon(user, 0);
-        user.Click(user.Control(Browser(), "Show"));
-        WaitForPicture(user);
-        user.Choose("View > Mirror");
+        ShowFirstMirrored(user);
         user.Select(user.Control(Form(), kSetupCombo), "First");
         EXPECT_FALSE(GetImageDescription()->GetMirror());
         CRawImageFile file(InFolder("one.qvx"));
@@ -361,10 +360,7 @@ TEST_F(Properties, AddCurrentKeepsTheFormerLookBesideTheNewOne) {
             ASSERT_EQ(file.SaveChanges(), RawFileStatus::kOK);
         }
         ChooseFolder(user, folder);
-        ClickIcon(user, 0);
-        user.Click(user.Control(Browser(), "Show"));
-        WaitForPicture(user);
-        user.Choose("View > Mirror");
+        ShowFirstMirrored(user);
         CWnd& window = OpenProperties(user, 0);
         user.Press(VK_F10);
         user.Click(user.Control(window, "Add Current"));
