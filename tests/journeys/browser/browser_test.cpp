@@ -8,6 +8,7 @@
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/journeys/browser/browser_journey.h"
 #include "tests/support/engine/edition_raw_file.h"
+#include "tests/support/output_of.h"
 
 namespace {
 
@@ -15,13 +16,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 constexpr UINT kSortDirection = 1381;
-
-std::string ReadOutput(const std::string& command) {
-    const std::unique_ptr<FILE, int (*)(FILE*)> pipe(popen(command.c_str(), "r"), pclose);
-    std::string output(4096, '\0');
-    output.resize(std::fread(output.data(), 1, output.size(), pipe.get()));
-    return output;
-}
 
 TEST_F(BrowserJourney, CapturesAreApprovedSortedRenamedDescribedAndSaved) {
     Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}}); });
@@ -56,7 +50,7 @@ TEST_F(BrowserJourney, CapturesAreApprovedSortedRenamedDescribedAndSaved) {
 
         CropToChart(user, [](ScenePoint point) { return Fraction{point.x / 2, point.y / 2}; });
         SaveAs(user, "best.tif");
-        EXPECT_EQ(ReadOutput("exiv2 -P v -g Byline -g Keywords " + HostInHome("best.tif")),
+        EXPECT_EQ(OutputOf("exiv2 -P v -g Byline -g Keywords " + HostInHome("best.tif")),
                   "Åsa Lind\nstill life\n");
         EXPECT_THAT(Listed(), ElementsAre("Vase 001", "Best"));
     });
@@ -283,7 +277,7 @@ TEST_F(BrowserJourney, FavouritesAreReachedByKeyAndALostFolderIsLeft) {
 
         user.Press('O', User::kControl | User::kShift);
         user.WaitUntil([&] { return std::filesystem::exists(HostInHome("xdg-open.log")); });
-        EXPECT_THAT(ReadOutput("cat " + HostInHome("xdg-open.log")),
+        EXPECT_THAT(OutputOf("cat " + HostInHome("xdg-open.log")),
                     testing::StartsWith("1" + HostInHome("a; b")));
 
         std::filesystem::remove_all(HostInHome("a; b"));

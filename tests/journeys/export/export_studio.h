@@ -14,6 +14,7 @@
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/path.h"
 #include "simulators/scanner/simulated_scanner.h"
+#include "tests/support/output_of.h"
 #include "tests/support/program/studio.h"
 
 class ExportStudio : public Studio {
@@ -50,12 +51,7 @@ protected:
     }
     // The output of another program.
     static std::string Ask(const std::string& command, const std::string& hostPath) {
-        const std::unique_ptr<FILE, int (*)(FILE*)> pipe(
-            popen((command + " '" + hostPath + "'").c_str(), "r"), pclose);
-        std::string output;
-        for (int character; (character = std::fgetc(pipe.get())) != EOF;)
-            output += static_cast<char>(character);
-        return output;
+        return OutputOf(command + " '" + hostPath + "'");
     }
 
     static void SelectOnly(CThumbnailHandler& model, const Names& names) {

@@ -1,7 +1,6 @@
 // TIFF files that the user opens: how they look, what is refused, and what a save makes of them.
 #include <cstdlib>
 #include <fstream>
-#include <sstream>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Source/preview/controls/form_items.h"
@@ -9,6 +8,7 @@
 #include "platform/window/controls/combo_box.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"
+#include "tests/support/output_of.h"
 #include "tests/support/program/studio.h"
 
 namespace {
@@ -26,13 +26,9 @@ protected:
     static void Run(const std::string& command) { ASSERT_EQ(std::system(command.c_str()), 0) << command; }
     using Studio::Run;
 
-    std::string Ask(const std::string& command) const {
-        Run(command + " > " + HostInHome("answer"));
-        return (std::stringstream() << std::ifstream(HostInHome("answer")).rdbuf()).str();
-    }
     // All samples, as the file has them.
     std::string GetPixels(const std::string& name, const std::string& options = "") const {
-        return Ask("convert " + HostInHome(name) + " -strip " + options + " -depth 8 rgb:-");
+        return OutputOf("convert " + HostInHome(name) + " -strip " + options + " -depth 8 rgb:-");
     }
     void Open(User& user, const std::string& name) const {
         user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome(name))); });
@@ -59,7 +55,7 @@ TEST_F(OpenedFiles, AreSavedAsTheyAreWithTheirOwnProfile) {
             EXPECT_EQ(GetPixels("copy.tif"), GetPixels(name)) << name;
         }
         const std::string extract = "exiftool -icc_profile -b " + HostInHome("");
-        EXPECT_EQ(Ask(extract + "copy.tif"), Ask("cat " + gray));
+        EXPECT_EQ(OutputOf(extract + "copy.tif"), OutputOf("cat " + gray));
     });
 }
 
@@ -80,11 +76,11 @@ TEST_F(OpenedFiles, KeepTheirTextsWhenSavedOverThemselvesTurnedAndAsJpeg) {
         SaveAs(user, "slide.tif");
         WaitForPicture(user);
         EXPECT_EQ(
-            Ask(list + "-IFD0:ImageDescription -IFD0:Artist -IFD0:Copyright " + HostInHome("slide.tif")),
+            OutputOf(list + "-IFD0:ImageDescription -IFD0:Artist -IFD0:Copyright " + HostInHome("slide.tif")),
             caption + "Strand\nAnna\n2026 Anna\n");
-        EXPECT_EQ(Ask("identify -format '%wx%h' " + HostInHome("slide.tif")), "80x120");
+        EXPECT_EQ(OutputOf("identify -format '%wx%h' " + HostInHome("slide.tif")), "80x120");
         SaveAs(user, "web.jpg");
-        EXPECT_EQ(Ask(list + HostInHome("web.jpg")), caption);
+        EXPECT_EQ(OutputOf(list + HostInHome("web.jpg")), caption);
     });
 }
 
@@ -99,9 +95,9 @@ TEST_F(OpenedFiles, KeepTextsThatStandInXmpOrTheirOwnTagsOnly) {
         for (const std::string name : {"web.jpg", "slide.tif"}) {
             SaveAs(user, name);
             WaitForPicture(user);
-            EXPECT_EQ(Ask("exiftool -s3 -sep + -charset iptc=utf8 -iptc:Caption-Abstract -iptc:By-line "
-                          "-iptc:Keywords -iptc:City -iptc:CopyrightNotice -XMP:Orientation " +
-                          HostInHome(name)),
+            EXPECT_EQ(OutputOf("exiftool -s3 -sep + -charset iptc=utf8 -iptc:Caption-Abstract -iptc:By-line "
+                               "-iptc:Keywords -iptc:City -iptc:CopyrightNotice -XMP:Orientation " +
+                               HostInHome(name)),
                       "Küste im März\nJörg; Anna\nMeer+Sand\nKiel\n2026 Anna\n")
                 << name;
         }
@@ -302,7 +298,7 @@ TEST_F(OpenedFiles, KeepTheirOtherPagesAndMasksUnlessTheUserAgrees) {
     const std::string page = HostInHome("page.tif");
     Run("tiffcp " + page + " " + page + " " + HostInHome("book.tif"));
     Run("convert " + page + " -alpha set -channel A -evaluate set 60% " + HostInHome("mask.tif"));
-    const std::string sums = Ask("md5sum " + HostInHome("*.tif"));
+    const std::string sums = OutputOf("md5sum " + HostInHome("*.tif"));
     Run([&](User& user) {
         for (const char* name : {"book.tif", "mask.tif"}) {
             Open(user, name);
@@ -311,7 +307,7 @@ TEST_F(OpenedFiles, KeepTheirOtherPagesAndMasksUnlessTheUserAgrees) {
             Press(user, kSaveButton);
         }
     });
-    EXPECT_EQ(Ask("md5sum " + HostInHome("*.tif")), sums);
+    EXPECT_EQ(OutputOf("md5sum " + HostInHome("*.tif")), sums);
 }
 
 TEST_F(OpenedFiles, CanBeSavedBeforeTheFirstDeviceTakesTheirPlace) {
@@ -344,7 +340,7 @@ TEST_F(OpenedFiles, ThatWereSavedOverThemselvesWithInkColorsAreClosedWithAWord) 
         });
         user.ExpectBox("was written, but its new version cannot be shown");
         SaveAs(user, "slide.tif");
-        EXPECT_EQ(Ask("identify -format %[colorspace] " + HostInHome("slide.tif")), "CMYK");
+        EXPECT_EQ(OutputOf("identify -format %[colorspace] " + HostInHome("slide.tif")), "CMYK");
         EXPECT_FALSE(View().HasImage());
     });
 }

@@ -9,6 +9,7 @@
 #include "platform/window/drawing/look.h"
 #include "platform/window/printing.h"
 #include "tests/journeys/viewer/viewer_journey.h"
+#include "tests/support/output_of.h"
 
 namespace {
 
@@ -22,14 +23,6 @@ bool IsRed(COLORREF colour) {
 }
 bool IsBlue(COLORREF colour) {
     return GetBValue(colour) > 2 * GetRValue(colour) && GetBValue(colour) > 130;
-}
-
-std::string ReadOutput(const std::string& command) {
-    const std::unique_ptr<FILE, int (*)(FILE*)> pipe(popen(command.c_str(), "r"), pclose);
-    std::string text;
-    for (int letter; (letter = std::fgetc(pipe.get())) != EOF;)
-        text += static_cast<char>(letter);
-    return text;
 }
 
 TEST(IconGrid, PlacesAndFindsCells) {
@@ -257,7 +250,7 @@ TEST_F(ViewerJourney, WhatWasSelectedIsPrintedThoughTheSelectionChangesMeanwhile
         user.WaitUntil([&] { return std::filesystem::exists(HostInHome("sheet.pdf")); });
         user.WaitUntilIdle();
     });
-    const std::string text = ReadOutput("pdftotext " + HostInHome("sheet.pdf") + " - 2>&1");
+    const std::string text = OutputOf("pdftotext " + HostInHome("sheet.pdf") + " - 2>&1");
     EXPECT_THAT(text, AllOf(HasSubstr("\nb\n"), Not(HasSubstr("\na\n"))));
 }
 
@@ -279,7 +272,7 @@ TEST_F(ViewerJourney, ContactSheetsHoldEveryCellWhole) {
     });
     const auto readPage = [&](const char* name, int page) {
         const std::string number = std::to_string(page);
-        return ReadOutput("pdftotext -f " + number + " -l " + number + " " + HostInHome(name) + " - 2>&1");
+        return OutputOf("pdftotext -f " + number + " -l " + number + " " + HostInHome(name) + " - 2>&1");
     };
     // Five columns and six rows fit on A4.
     EXPECT_THAT(readPage("all.pdf", 1),
@@ -291,12 +284,11 @@ TEST_F(ViewerJourney, ContactSheetsHoldEveryCellWhole) {
     // A cell that is larger than the paper is made smaller.
     EXPECT_THAT(readPage("postcard.pdf", 2), AllOf(HasSubstr("p0006"), HasSubstr("Page 2")));
     // Also those that were never on the screen have their picture.
-    const std::string images = ReadOutput("pdfimages -list -f 2 -l 2 " + HostInHome("all.pdf"));
+    const std::string images = OutputOf("pdfimages -list -f 2 -l 2 " + HostInHome("all.pdf"));
     EXPECT_THAT(images, testing::ContainsRegex("300 +200")) << images;
     if (const char* pictures = std::getenv("JOURNEY_PICTURES"))
         for (const std::string name : {"all", "postcard"})
-            ReadOutput("pdftoppm -png -r 90 " + HostInHome(name + ".pdf") + " " + pictures + "/sheet_" +
-                       name);
+            OutputOf("pdftoppm -png -r 90 " + HostInHome(name + ".pdf") + " " + pictures + "/sheet_" + name);
 }
 
 // A measurement, for --gtest_also_run_disabled_tests: milliseconds of the main thread, and of the wall clock

@@ -8,9 +8,9 @@
 #include <QMessageBox>
 #include <QPrintDialog>
 #include <QPrinter>
-#include <QProcess>
 #include <QRadioButton>
 #include <QTimer>
+#include <algorithm>
 #include <filesystem>
 
 #include "platform/base/mail.h"
@@ -30,7 +30,9 @@
 #include "tests/platform/window/canvas.h"
 #include "tests/platform/window/event_loop.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/output_of.h"
 
+using testing::ContainsRegex;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -69,17 +71,11 @@ TEST(Printing, WritesTheChosenPagesIntoAPdfFile) {
     view.OnFilePrint();
     EXPECT_EQ(view.m_resolution, 300);
     EXPECT_NEAR(view.m_width, 2400, 90);
-    const auto read = [&](const char* program, const QStringList& options) {
-        QProcess reader;
-        reader.start(program, options);
-        EXPECT_TRUE(reader.waitForFinished());
-        return reader.readAllStandardOutput();
-    };
-    const QString path = QString::fromStdString(folder.Host("sheets.pdf"));
-    EXPECT_EQ(read("pdftotext", {path, "-"}).replace('\n', "").toStdString(), "second\fthird\f");
+    const std::string path = folder.Host("sheets.pdf");
+    EXPECT_EQ(OutputOf("pdftotext " + path + " - | tr -d '\\n'"), "second\fthird\f");
     // Two lines of headings, and one photograph on each page.
-    const QByteArray photographs = read("pdfimages", {"-list", path});
-    EXPECT_EQ(photographs.count('\n'), 4) << photographs.toStdString();
+    const std::string photographs = OutputOf("pdfimages -list " + path);
+    EXPECT_EQ(std::ranges::count(photographs, '\n'), 4) << photographs;
 }
 
 TEST(Printing, AFullDiskIsToldAndLeavesTheOlderFile) {
@@ -142,10 +138,7 @@ TEST(Printing, LeavesAListOfPagesToThePrintServer) {
         dialog->accept();
     });
     WordSheets().OnFilePrint();
-    QProcess reader;
-    reader.start("pdfinfo", {path});
-    EXPECT_TRUE(reader.waitForFinished());
-    EXPECT_THAT(reader.readAllStandardOutput().simplified().toStdString(), HasSubstr("Pages: 4"));
+    EXPECT_THAT(OutputOf("pdfinfo " + path.toStdString()), ContainsRegex("Pages: +4"));
 }
 
 TEST(Printing, UsesThePageThatWasChosenBefore) {
@@ -171,10 +164,7 @@ TEST(Printing, UsesThePageThatWasChosenBefore) {
             qobject_cast<QDialog*>(dialog)->accept();
         });
         WordSheets().OnFilePrint();
-        QProcess reader;
-        reader.start("pdfinfo", {path});
-        EXPECT_TRUE(reader.waitForFinished());
-        EXPECT_THAT(reader.readAllStandardOutput().toStdString(), HasSubstr("360 x 505 pts"));
+        EXPECT_THAT(OutputOf("pdfinfo " + path.toStdString()), HasSubstr("360 x 505 pts"));
     }
 }
 
