@@ -83,6 +83,8 @@ target_link_libraries(journeys_service_tests PRIVATE Qt6::Widgets)
 # Nor are the dialogs for printing.
 target_link_libraries(journeys_menus_tests PRIVATE Qt6::Widgets)
 target_link_libraries(journeys_viewer_tests PRIVATE Qt6::Widgets)
+# A click on a window that takes none can't be made through the fixture.
+target_link_libraries(journeys_browser_tests PRIVATE Qt6::Widgets Qt6::Test)
 # The session and the desktop speak to the program through Qt.
 target_link_libraries(journeys_shell_tests PRIVATE Qt6::Widgets)
 target_link_libraries(journeys_start_tests PRIVATE Qt6::Gui)

@@ -382,6 +382,24 @@ bool CImageFileDirectory::AddTagData(std::uint16_t tag, std::uint16_t type, std:
     return true;
 }
 
+bool CImageFileDirectory::CopyTag(const CImageFileDirectory& source, std::uint16_t number) {
+    const CTag* const tag = source.FindTag(number);
+    if (!tag) return true;
+    if (!tag->IsOutOfLine()) {
+        AddTagEntry(number, tag->m_nType, tag->m_nCount, tag->m_nValue);
+        return true;
+    }
+    std::uint32_t size = 0;
+    if (!source.SeekTagData(number, size) || size < tag->GetDataSize()) return true;
+    if (tag->m_nType == kTiffAscii) return AddStringTag(number, source.GetString(number));
+    // No value takes more room in memory than in the file.
+    std::vector<double> values(size / sizeof(double) + 1);
+    std::uint32_t count = 0;
+    std::uint16_t type = 0;
+    source.GetTagValues(number, count, type, size, values.data());
+    return AddTagData(number, type, count, values.data());
+}
+
 void CImageFileDirectory::RemoveTag(std::uint16_t tag) {
     const std::int32_t index = FindTagIndex(tag);
     if (index >= 0) m_Tags.erase(m_Tags.begin() + index);

@@ -59,6 +59,7 @@ public:
     // --- Tags. Of two entries with the same number the later one stays. ---
 
     std::uint32_t GetTagCount() const { return static_cast<std::uint32_t>(m_Tags.size()); }
+    std::span<const CTag> GetTags() const { return m_Tags; }
     const CTag* FindTag(std::uint16_t tag) const;
     // -1 when there is none.
     std::int32_t FindTagIndex(std::uint16_t tag) const;
@@ -90,6 +91,8 @@ public:
     // An array of the type's values; doubles for fractions, a text with its closing zero for ASCII.
     bool AddTagData(std::uint16_t tag, std::uint16_t type, std::uint32_t count, const void* data);
     CStream* AddTagBlock(std::uint16_t tag, std::uint16_t type, std::uint32_t count) override;
+    // Another file's tag. One that isn't there, or whose data are lost, is left out.
+    bool CopyTag(const CImageFileDirectory& source, std::uint16_t tag);
     void RemoveTag(std::uint16_t tag);
 
     // --- The image ---

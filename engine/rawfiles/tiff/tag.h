@@ -55,6 +55,9 @@ enum TiffTag : std::uint16_t {
     kTagGPSDirectory = 34853,
     kTagMakerNote = 37500,
     kTagEditorLayers = 37724,
+    kTagColourSpace = 40961,
+    kTagPixelWidth = 40962,
+    kTagPixelHeight = 40963,
     kTagInteroperability = 40965,
     // The first and the last of the private tags of raw capture files.
     kTagFirstPrivate = 46272,

@@ -1,10 +1,13 @@
 // A day's work in the Thumbnails and Import windows.
+#include <QApplication>
+#include <QTest>
 #include <fstream>
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/shell/busy.h"
 #include "platform/base/volume.h"
+#include "platform/window/input_block.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/journeys/browser/browser_journey.h"
 #include "tests/support/engine/edition_raw_file.h"
@@ -97,6 +100,14 @@ TEST_F(BrowserJourney, ACaptureThatComesWhileTheUserSelectsIsNotDeletedInsteadUn
         user.WaitUntilIdle();
         EXPECT_TRUE(isSelected(0) && isSelected(1));
         EXPECT_FALSE(isSelected(5));
+
+        ClickIcon(user, 2);
+        user.Do([] {
+            const CInputBlock shot(&Browser());
+            QTest::mouseClick(QApplication::widgetAt(QCursor::pos()), Qt::LeftButton);
+        });
+        user.Press(VK_DELETE, User::kShift);
+        user.Click(user.Control(user.WaitForWindow("Recycle"), IDCANCEL));
 
         ClickIcon(user, 2);
         user.Press(VK_DELETE, User::kShift);

@@ -9,6 +9,7 @@
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "platform/colour/profile_files.h"
+#include "platform/window/dialogs/message_box.h"
 #include "tests/journeys/export/export_studio.h"
 #include "tests/support/engine/capture_file_fixture.h"
 
@@ -210,6 +211,38 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
             EXPECT_NEAR(getWidth("b.qvx"), answer == IDNO ? own : 7 * own / 3, 0.02 * own);
             EXPECT_NEAR(getWidth("a.qvx"), 7 * own / 3, 0.02 * own) << "it had none of its own";
         }
+    });
+}
+
+TEST_F(BatchJourney, TheSettingsInUseAreGivenThoughACaptureComesDuringTheLastQuestion) {
+    Run([&](User& user) {
+        MakeScans(user);
+        const auto getDescription = [](const char* name) {
+            return *CRawImageFile(InFolder(name)).GetCurrentSetting()->GetDescription();
+        };
+        for (const char* name : {"b.qvx", "c.qvx"}) {
+            user.Do([&] { Form().ShowImage(InFolder(name)); });
+            WaitForPicture(user);
+            user.Drag(View(), ToView({0.2, 0.2}), ToView({*name == 'b' ? 0.5 : 0.9, 0.8}));
+            WaitForPicture(user);
+        }
+        GetImageDescription()->SetZoom(46);
+        SelectOnly(Folder(), {"b.qvx"});
+        Folder().GetJobOptions().m_GroupOpen.fill(true);
+        PressInBrowser(user, "Modify...");
+        CWnd& dialog = user.WaitForWindow("Modify");
+        user.Click(user.Control(dialog, 1815));
+        user.Select(user.Control(dialog, 2070), "Current");
+        {
+            const MessageBoxAnswers answers([](const MessageBoxRequest&) {
+                Form().ShowImage(InFolder("a.qvx"));
+                return IDYES;
+            });
+            user.Click(user.Control(dialog, IDOK));
+            WaitForTasks(user);
+        }
+        EXPECT_EQ(getDescription("b.qvx").GetZoom(), 46);
+        EXPECT_NEAR(getDescription("b.qvx").GetCropWidth(), getDescription("c.qvx").GetCropWidth(), 0.01);
     });
 }
 

@@ -63,7 +63,9 @@ TEST_F(OpenedFiles, KeepTheirTextsWhenSavedOverThemselvesTurnedAndAsJpeg) {
     Make("slide.tif", "");
     Run("exiftool -q -overwrite_original -codedcharacterset=utf8 -charset iptc=utf8 "
         "-iptc:Caption-Abstract='Küste im März' -iptc:By-line=Jörg -iptc:Keywords=Meer -iptc:Keywords=Sand "
-        "-iptc:City=Kiel -ImageDescription=Strand -Artist=Anna -Copyright='2026 Anna' " +
+        "-iptc:City=Kiel -ImageDescription=Strand -Artist=Anna -Copyright='2026 Anna' "
+        "-Model='Field 45' -DateTimeOriginal='2025:03:02 17:04:05' -ExposureTime=1/125 -ISO=64 "
+        "-ExifImageWidth=120 " +
         HostInHome("slide.tif"));
     const std::string list =
         "exiftool -s3 -sep + -charset iptc=utf8 -iptc:Caption-Abstract -iptc:By-line "
@@ -78,6 +80,9 @@ TEST_F(OpenedFiles, KeepTheirTextsWhenSavedOverThemselvesTurnedAndAsJpeg) {
         EXPECT_EQ(
             OutputOf(list + "-IFD0:ImageDescription -IFD0:Artist -IFD0:Copyright " + HostInHome("slide.tif")),
             caption + "Strand\nAnna\n2026 Anna\n");
+        EXPECT_EQ(OutputOf("exiftool -s3 -Model -DateTimeOriginal -ExposureTime -ISO -ExifImageWidth " +
+                           HostInHome("slide.tif")),
+                  "Field 45\n2025:03:02 17:04:05\n1/125\n64\n");
         EXPECT_EQ(OutputOf("identify -format '%wx%h' " + HostInHome("slide.tif")), "80x120");
         SaveAs(user, "web.jpg");
         EXPECT_EQ(OutputOf(list + HostInHome("web.jpg")), caption);

@@ -99,6 +99,15 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     if (!RunModifySelectedDialog(parent, this, options, gains) || !GetCaptureFlow()) return false;
     options.m_bKeepCrop |= !isFileShown;
     options.m_ScopeFile = named.files.front();
+    const bool isSelection = options.m_JobScope == JobScope::kSelected;
+    if (const auto replaced = selected.DropReplaced(); isSelection && !replaced.empty())
+        ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(replaced.front()), MB_ICONERROR);
+    const std::vector<CFileSpec> files = isSelection ? selected.files : GetFilesOfJob(options);
+    if (options.m_bApplySetting && !options.m_pSettingSource) options.m_Crop = crop;
+    options.m_bKeepOwnCrops = options.GivesDefaultSetting() && !options.m_bKeepCrop &&
+                              !WantsCropForAll(CountOtherCrops(files, options.m_Crop));
+
+    // The last question has been answered: from here on no capture comes between.
     const bool isOtherShown = !isFileShown || !flow->IsCurrentImage(shown);
     const bool keepsSettings = isOtherShown && options.m_bApplySetting && !options.m_pSettingSource;
     const bool keepsGains =
@@ -107,19 +116,10 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
         if (keepsSettings) options.m_pSettingSource.reset();
         if (keepsGains) options.m_pNeutralisation.reset();
     });
-    if (keepsSettings) {
-        options.m_pSettingSource = std::move(settingsInUse);
-        options.m_Crop = crop;
-    }
+    if (keepsSettings) options.m_pSettingSource = std::move(settingsInUse);
     if (keepsGains)
         options.m_pNeutralisation =
             std::make_unique<CNeutralization>("", false, gains[0], gains[1], gains[2]);
-    const bool isSelection = options.m_JobScope == JobScope::kSelected;
-    if (const auto replaced = selected.DropReplaced(); isSelection && !replaced.empty())
-        ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(replaced.front()), MB_ICONERROR);
-    const std::vector<CFileSpec> files = isSelection ? selected.files : GetFilesOfJob(options);
-    options.m_bKeepOwnCrops = options.GivesDefaultSetting() && !options.m_bKeepCrop &&
-                              !WantsCropForAll(CountOtherCrops(files, options.m_Crop));
     RunModification(options, files);
     UpdateControls();
     return true;

@@ -12,6 +12,7 @@
 #include "platform/window/application.h"
 #include "platform/window/menus/bc_menu.h"
 #include "platform/window/printing.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -66,6 +67,7 @@ void CIconViewer::SelectRange(std::int32_t first, std::int32_t last) {
     for (std::int32_t index = 0; index < GetIconCount(); ++index)
         SelectAndRedraw(index, index >= first && index <= last);
     m_bSelectionInDoubt = false;
+    m_RefusedClicks = CountRefusedClicks();
 }
 
 void CIconViewer::SelectOnly(std::int32_t index) {
@@ -79,6 +81,10 @@ bool CIconViewer::KeepsSelectionFromNewImage() {
     const CWnd* const active = CWnd::GetActiveWindow();
     m_bSelectionInDoubt = active != AfxGetMainWnd();
     return active && m_bSelectionInDoubt && CountSelected() > 1;
+}
+
+bool CIconViewer::IsSelectionInDoubt() const {
+    return m_bSelectionInDoubt || m_RefusedClicks != CountRefusedClicks();
 }
 
 void CIconViewer::SetFocusIcon(std::int32_t index) {

@@ -91,8 +91,25 @@ CString DescribeScanError(ScanStatus status) {
     return GetCatalogueText(kMessScannerErrors, 1) + std::to_string(code);
 }
 
-// What somebody has written about the picture of an opened TIFF file. Of XMP data the texts alone: the rest
-// tells how the former picture is to be turned and corrected. False when the new file has no room.
+// When and how the picture was taken. What tells of the former file's pixels stays behind.
+bool CopyExifDirectory(const CImageFileDirectory& from, CImageFileDirectory& to) {
+    for (const std::uint16_t tag : {kTagMake, kTagModel, kTagDateTime}) {
+        if (!to.CopyTag(from, tag)) return false;
+    }
+    if (!from.FindTag(kTagExifDirectory) || !from.GetChild()) return true;
+    CImageFileDirectory& exif = *to.SetChildDirectory(kTagExifDirectory);
+    constexpr std::array<std::uint16_t, 5> ofFile = {kTagMakerNote, kTagColourSpace, kTagPixelWidth,
+                                                     kTagPixelHeight, kTagInteroperability};
+    for (const CTag& tag : from.GetChild()->GetTags()) {
+        if (std::ranges::count(ofFile, tag.m_nTag) == 0 && !exif.CopyTag(*from.GetChild(), tag.m_nTag))
+            return false;
+    }
+    return exif.Write();
+}
+
+// What somebody has written about the picture of an opened TIFF file, and how it was taken. Of XMP data the
+// texts alone: the rest tells how the former picture is to be turned and corrected. False when the new file
+// has no room.
 bool CopyTextsOfOpenedTiff(CImageData& image, CStream& output) {
     auto* const source = dynamic_cast<CScannerTIFF*>(image.GetActiveSource());
     if (!source || source->OpenImage() != CScannerTIFF::OpenResult::kOK) return true;
@@ -109,7 +126,7 @@ bool CopyTextsOfOpenedTiff(CImageData& image, CStream& output) {
     texts.Read(from);
     AddOtherTexts(from, texts);
     if (texts.GetCount() > 0 && texts.Write(to) != 0) return false;
-    return to.WriteFromRoot();
+    return CopyExifDirectory(from, to) && to.WriteFromRoot();
 }
 
 // A link may lead to it.

@@ -77,7 +77,7 @@ public:
     // --- Positions for any resolution ---
 
     MotorPositions GetPositions(FrameCategory category, double resolution) const;
-    // Shifts both positions so that the picture is blurred but keeps its size.
+    // The shortest way out of focus. It changes the size across a little: 5 % for a descreen value of 50.
     MotorPositions Defocus(MotorPositions positions, double resolution, std::int32_t descreen) const;
     MotorPositions Interpolate(std::int32_t keyA, std::int32_t keyB, double resolution) const;
     // One of the two standard keys around a resolution; `lower` is the one earlier in their order.
