@@ -3,3 +3,8 @@
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
     return "leak:libfontconfig\n";
 }
+
+// Where a loaded library has its thread-local variables is guessed, and a wrong guess ends the leak checker.
+extern "C" [[gnu::visibility("default")]] const char* __asan_default_options() {
+    return "intercept_tls_get_addr=0";
+}

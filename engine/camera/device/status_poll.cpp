@@ -149,7 +149,10 @@ BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
         IsOldBack() || (GetBackType() == BackType::kBank && GetDarkCorrection() == kThreeDarkFrames);
     if (ownsPlanes && usesBlackReference && !HasBlackReference() && !HasFlag(kBlackReferenceFailed))
         return BackStatus::kNeedsBlackReference;
-    if (report.ready > 0 || FindWaitingPicture()) return BackStatus::kImageWaiting;
+    if (report.ready > 0 || FindWaitingPicture()) {
+        m_pProtocol->TakeAnnouncedImage();
+        return BackStatus::kImageWaiting;
+    }
     if (report.Has(kBackBodyChanged)) return BackStatus::kBodyChanged;
     m_nBackStatus = status;
     if (ownsPlanes) PrepareCalibrations(nullptr);

@@ -225,7 +225,9 @@ public:
     std::optional<bool> FindWaitingImage();
     // Frees the slot of the image that SelectNextStoredImage chose.
     void ReleaseFetchedImage();
-    // The status goes on announcing an image that was not fetched; the edition back tells of it only once.
+    // The edition back tells of an image only once. The status announces it until it is said here that it is
+    // being fetched, and again when it was not.
+    void TakeAnnouncedImage() { m_events.takeImage = false; }
     void KeepWaitingImage();
     BackResult WriteDataSelection(std::uint32_t imageId, std::uint32_t serial);
     // Selects the image of a shot of the running series.

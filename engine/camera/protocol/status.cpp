@@ -249,10 +249,8 @@ void CCameraBackProtocol::ReportBankStatus(BackStatusReport& report) const {
 
 void CCameraBackProtocol::ReportEditionStatus(BackStatusReport& report) {
     report.flags = kBackIdle;
-    if (m_events.remoteExposure && m_events.takeImage) {
-        m_events.takeImage = false;
-        report.ready = 1;
-    }
+    // Whoever reads the status for another reason leaves it standing.
+    report.ready = m_events.remoteExposure && m_events.takeImage;
 }
 
 BackResult CCameraBackProtocol::PollOldStatus(std::uint32_t minimumInterval) {

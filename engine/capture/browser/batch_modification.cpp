@@ -125,8 +125,10 @@ public:
             if (const ModifyResult result = TryRenamingBeside(files.front()); result != ModifyResult::kOK)
                 return {result, all};
         }
-        // An added setting takes nothing away, also not what the user has changed in the shown image.
-        if (m_options.m_bApplySetting && m_options.m_SettingMode != JobSettingMode::kUpdateDefault) {
+        // An added setting takes nothing away, also not what the user has changed in the shown image. Those
+        // changes may themselves be what is added: then the former look stays as it was.
+        if (m_options.m_bApplySetting && m_options.m_SettingMode != JobSettingMode::kUpdateDefault &&
+            m_options.m_pSettingSource) {
             const bool isStored = m_flow.StoreChangedSettings();
             m_wouldLoseChanges = !isStored && m_options.GivesDefaultSetting();
         }

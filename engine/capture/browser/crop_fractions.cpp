@@ -56,11 +56,13 @@ void SetCropFractions(CImageDescription& description, const CropFractions& wante
     const bool liesOtherwise = (wanted.imageWidth - wanted.imageHeight) * (width - height) < 0;
     const CropFractions crop = liesOtherwise ? Turn(wanted) : wanted;
     const bool isSizeKnown = crop.imageWidth > 0 && crop.imageHeight > 0 && width > 0 && height > 0;
-    // On a frame of another shape the crop keeps its own, and lies around the same place.
-    const double scale = isSizeKnown ? std::min(width / crop.imageWidth, height / crop.imageHeight) : 1;
+    // On a frame of another shape the crop keeps its own, and lies around the same place. A whole picture
+    // stays whole, and fits into the other one's size.
+    const auto [smaller, larger] = std::minmax({width / crop.imageWidth, height / crop.imageHeight});
+    const double scale = !isSizeKnown ? 1 : IsCrop(crop) ? smaller : larger;
     if (isSizeKnown && description.GetZoom() != 100)
         description.SetZoom(static_cast<float>(description.GetZoom() / scale));
-    if (crop.m_CropX1 == 0) return description.SetCrop(0, 0, 0, 0);
+    if (!IsCrop(crop)) return description.SetCrop(0, 0, 0, 0);
     if (width <= 0 || height <= 0 || description.GetResolution() == 0) return;
 
     const auto place = [&](double start, double end, double from, std::int32_t to) {

@@ -380,6 +380,7 @@ TEST_F(Properties, AddCurrentCropsTheSamePartOfALargerPictureAndOfAPortrait) {
         TestCapture(90, 70).Write(MakeFileSpec(folder + "two.qvx"));
         TestCapture(40, 50).Write(MakeFileSpec(folder + "upright.qvx"));
         TestCapture(70, 40).Write(MakeFileSpec(folder + "wide.qvx"));
+        TestCapture(70, 40).Write(MakeFileSpec(folder + "wider.qvx"));
         ChooseFolder(user, folder);
         user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
         ClickIcon(user, 0);
@@ -408,6 +409,15 @@ TEST_F(Properties, AddCurrentCropsTheSamePartOfALargerPictureAndOfAPortrait) {
         const CropFractions wide = addCurrent(3, "wide.qvx");
         EXPECT_NEAR((wide.m_CropX1 - wide.m_CropX0) * 60, 20, 1) << "as many pixels as in the shown one";
         EXPECT_NEAR((wide.m_CropY1 - wide.m_CropY0) * 30, 20, 1);
+
+        user.Do([] {
+            CScanner& shown = *GetImageData()->GetActiveSource();
+            GetImageDescription()->SetCrop(0, 0, shown.GetMaxWidth(), shown.GetMaxHeight());
+            GetImageDescription()->SetZoom(60);
+        });
+        EXPECT_FALSE(IsCrop(addCurrent(4, "wider.qvx"))) << "a whole picture of another shape";
+        CRawImageFile file(InFolder("wider.qvx"));
+        EXPECT_NEAR(file.GetSetting(2)->GetDescription()->GetZoom(), 40, 0.1) << "60 pixels as wide as 40";
     });
 }
 

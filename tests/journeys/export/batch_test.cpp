@@ -289,6 +289,31 @@ TEST_F(BatchJourney, TheShownPictureLooksAsTheSettingThatItGets) {
     });
 }
 
+TEST_F(BatchJourney, TheShownPictureKeepsItsFormerLookBesideTheChangedOneThatIsAdded) {
+    Run([&](User& user) {
+        MakeScans(user);
+        user.Do([] { Form().ShowImage(InFolder("a.qvx")); });
+        WaitForPicture(user);
+        GetImageCorrection()->SetBrightness(17);
+        CThumbnailJobOptions options;
+        options.m_JobScope = JobScope::kNamedFile;
+        options.m_ScopeFile = InFolder("a.qvx");
+        options.m_bNeutralise = false;
+        options.m_bApplySetting = true;
+        options.m_SettingMode = JobSettingMode::kAddAsDefault;
+        options.m_SettingName = "Given";
+        user.Do([&] { Folder().RunModifyJob(options, nullptr, true); });
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageCorrection()->GetBrightness(), 17);
+        user.Do([] { Form().ShowImage(InFolder("b.qvx")); });
+
+        CRawImageFile file(InFolder("a.qvx"));
+        ASSERT_EQ(file.GetSettingCount(), 2);
+        EXPECT_EQ(file.GetSetting(0)->GetCorrection()->GetBrightness(), 0);
+        EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetBrightness(), 17);
+    });
+}
+
 TEST_F(BatchJourney, ScansKeepTheirColoursWhenTheyGetTheSettingsOfAnOpenedFile) {
     const std::string profileOfFile = "AdobeRGB1998.icc";
     std::filesystem::create_directory(HostInHome("out"));

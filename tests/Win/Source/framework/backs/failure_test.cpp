@@ -8,6 +8,7 @@
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "simulators/cable.h"
+#include "simulators/scanner/simulated_scanner.h"
 #include "tests/Win/Source/framework/backs/back_fixture.h"
 #include "tests/support/full_disk.h"
 
@@ -276,6 +277,19 @@ TEST_P(EachBack, AWaitingPictureGetsItsCalibrationBack) {
     ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
     EXPECT_EQ(back->GetExposureCount(), 2);
+}
+
+TEST_P(EachBack, APictureTakenWhileAnotherDeviceIsChosenArrives) {
+    devices.Attach<CSimulatedScanner>(ScannerSetup{});
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
+    const std::int32_t chosen = manager->GetSelectedIndex();
+    manager->Select(1 - chosen);
+    back->PressShutter();
+    clock.Advance(20'000);
+    manager->Select(chosen);
+    camera->InitializeBack(CPlanesLease(*camera), nullptr);
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
 }
 
 TEST_F(BackFailure, ABankBackKeepsAWaitingPictureUntilItsFileIsWhole) {
