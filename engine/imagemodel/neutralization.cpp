@@ -48,17 +48,19 @@ std::int32_t CNeutralization::CountPresets() {
     return static_cast<std::int32_t>(GetPresets().size()) - 1;
 }
 
-void CBackWhiteBalance::WriteTagged(CKeyCoder& coder) const {
+void CBackSettings::WriteTagged(CKeyCoder& coder) const {
     const std::array<double, 3> stored{gains[0], gains[1], gains[2]};
     coder.WriteLong("Back", static_cast<std::int32_t>(back));
+    coder.WriteLong("CameraType", cameraType);
     coder.WriteDoubleArray("Gain", stored.data(), 3);
     coder.WriteLong("ColorTemperature", colorTemperature);
 }
 
-void CBackWhiteBalance::ReadTagged(CKeyCoder& coder) {
+void CBackSettings::ReadTagged(CKeyCoder& coder) {
     std::array<double, 3> stored{};
     std::int32_t count = 3;
     back = static_cast<std::uint32_t>(coder.ReadLong("Back"));
+    cameraType = coder.ReadLong("CameraType");
     coder.ReadDoubleArray("Gain", stored.data(), count);
     std::ranges::transform(stored, gains.begin(), [](double gain) { return static_cast<float>(gain); });
     colorTemperature = static_cast<std::int16_t>(coder.ReadLong("ColorTemperature"));

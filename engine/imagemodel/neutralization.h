@@ -32,13 +32,15 @@ private:
     bool m_normalized = false;
 };
 
-// What the user has picked as neutral with one camera back, for its next captures.
-struct CBackWhiteBalance : CStreamable {
+// What the user has chosen for the next captures of one camera back.
+struct CBackSettings : CStreamable {
     void WriteTagged(CKeyCoder& coder) const override;
     void ReadTagged(CKeyCoder& coder) override;
 
     // The back's serial number; 0 while it is unknown.
     std::uint32_t back = 0;
+    // The camera that it sits on; 0 when an older version has stored this.
+    std::int32_t cameraType = 0;
     std::array<float, 3> gains{};
     // In kelvin; -1 for the usual one.
     std::int16_t colorTemperature = -1;

@@ -10,8 +10,8 @@
 // refused at once by those that take no input (CInputBlock).
 void ServeWindow(const CWnd* window, UINT first = 0, UINT last = 0);
 
-// How often the user has clicked a window that takes no input.
-int CountRefusedClicks();
+// How often the user has clicked, or pressed a key, in a window that takes no input.
+int CountRefusedInput();
 
 // A menu, or the list of a combo box.
 bool IsPopupOpen();

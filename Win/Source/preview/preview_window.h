@@ -440,6 +440,7 @@ private:
     void PrepareScanner();
     bool CreateCamera();
     void InitializeCamera();
+    void UseSettingsOfBack();
     void ChooseFirstCameraBody();
     void SyncCameraBody();
     void CreatePreviewView();

@@ -220,7 +220,10 @@ private:
         const ModifyResult changed = TryChange(item.file, [&] {
             const ModifyResult contents = ChangeContents(file, item.newName);
             if (contents != ModifyResult::kOK) return contents;
-            if (m_options.GivesDefaultSetting() && m_flow.IsCurrentImage(file.GetFileSpec())) {
+            const bool isShown = m_flow.IsCurrentImage(file.GetFileSpec());
+            if (m_options.m_bApplySetting && !m_options.m_pSettingSource && isShown)
+                m_flow.KeepOwnSettingBesideChanges();
+            if (m_options.GivesDefaultSetting() && isShown) {
                 // What the user had changed before must not take its place later.
                 m_flow.DropChangedSettings();
                 m_flow.SetSettingIndex(-1);
@@ -271,6 +274,10 @@ private:
         const CImageSetting* current = file.GetCurrentSetting();
         const CropFractions own = GetCropInUse(file);
         const bool keepsCrop = m_options.m_bKeepCrop || (m_options.m_bKeepOwnCrops && IsCrop(own));
+        const CImageDescription* inUse = FindDescriptionInUse(file);
+        // The size that it was given belongs to a crop.
+        if (keepsCrop && IsCrop(own) && inUse && inUse->GetZoom() != 100 && inUse->GetResolution() != 0)
+            description.SetZoom(inUse->GetZoom() * description.GetResolution() / inUse->GetResolution());
         SetCropFractions(description, keepsCrop ? own : m_options.m_Crop, file);
         description.SetCaptureType(file.GetShotMode());
         if (current && !IsCapture(file)) description.SetFrame(current->GetDescription()->GetFrame(), -1);
@@ -278,10 +285,15 @@ private:
     }
 
     // That of the shown image may be newer than its file.
+    const CImageDescription* FindDescriptionInUse(CRawImageFile& file) const {
+        if (m_flow.IsCurrentImage(file.GetFileSpec())) return m_flow.GetImageData().GetDescription();
+        const CImageSetting* own = file.GetCurrentSetting();
+        return own ? own->GetDescription() : nullptr;
+    }
     CropFractions GetCropInUse(CRawImageFile& file) const {
         if (m_flow.IsCurrentImage(file.GetFileSpec())) return GetCropFractions(m_flow.GetImageData());
-        const CImageSetting* own = file.GetCurrentSetting();
-        return own ? GetCropFractions(*own->GetDescription(), file) : m_options.m_Crop;
+        const CImageDescription* own = FindDescriptionInUse(file);
+        return own ? GetCropFractions(*own, file) : m_options.m_Crop;
     }
 
     void ApplySetting(CRawImageFile& file) {

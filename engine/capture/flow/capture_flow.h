@@ -313,7 +313,7 @@ public:
     // What the user has changed of the current image's settings goes into its file, and the image stays.
     // False when it can't be written.
     [[nodiscard]] bool StoreChangedSettings();
-    // Changes that began with a setup become a setting of their own.
+    // Changes that began with a setup, or were added to the file's list, become a setting of their own.
     void KeepOwnSettingBesideChanges();
     // For callers that go on either way. What can't be written stays in use, and leaving the image asks.
     void StoreChangedSettingsIfPossible();

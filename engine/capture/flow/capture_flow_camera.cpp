@@ -224,10 +224,14 @@ void CCaptureFlow::FitCropToNextCapture() {
     CScanner* const shown = m_imageData.GetActiveSource();
     const bool isWhole = shown && std::abs(description.GetCropWidth() - shown->GetMaxWidth()) < tolerance &&
                          std::abs(description.GetCropHeight() - shown->GetMaxHeight()) < tolerance;
-    if (isWhole)
-        description.SetCrop(0, 0, 0, 0);
-    else if ((type == CaptureType::kSixteenShot) != (former == CaptureType::kSixteenShot))
-        description.DropCrop();
+    const bool isLarge = type == CaptureType::kSixteenShot;
+    const bool wasLarge = former == CaptureType::kSixteenShot;
+    if (isWhole) description.SetCrop(0, 0, 0, 0);
+    if (isLarge == wasLarge) return;
+    // It has twice the pixels on each side. A size that was typed for the whole picture stays.
+    if (!description.HasCrop() && description.GetZoom() != 100)
+        description.SetZoom(description.GetZoom() * (isLarge ? 0.5f : 2.0f));
+    description.DropCrop();
 }
 
 CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpec& target) try {
@@ -420,7 +424,8 @@ void CCaptureFlow::StartBack() {
     }
     m_pCamera->InitializeBack(planes, m_imageData.GetProgress());
     // A back that refuses the body says so at the next capture.
-    (void)m_pCamera->SetCameraBody(m_preferences.GetCameraType(), false);
+    const std::uint32_t back = m_pCamera->GetProtocol()->GetSerialNumber();
+    (void)m_pCamera->SetCameraBody(m_preferences.GetCameraTypeOf(back), false);
 }
 
 // --- Other gains ---

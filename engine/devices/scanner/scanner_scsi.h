@@ -533,7 +533,13 @@ private:
     std::vector<Stretch> ListSeenPictures(const Stretch& window) const;
     std::vector<double> ListFocusPlaces() const;
     ScanWindow MakeAutofocusWindow(std::int32_t range, double place);
-    std::vector<std::int32_t> SweepFocus(const ScanWindow& window);
+    // The sharpness of each line, and of its part away from the ends.
+    struct FocusSweep {
+        std::vector<std::int32_t> whole;
+        std::vector<std::int32_t> inside;
+        std::optional<std::int32_t> FindPeak() const;
+    };
+    FocusSweep SweepFocus(const ScanWindow& window);
     void PlaceFocusEvaluation(float resolution, FrameCategory category);
     void CalibrateForFocusEvaluation();
 

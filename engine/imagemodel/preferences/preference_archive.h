@@ -150,7 +150,7 @@ void ExchangeOtherValues(Archive& archive, Values& values) {
         archive.WindowState(values.windowStates[8]);
     }
     if (archive.IsStored(12)) {
-        for (auto& gain : values.whiteBalance.gains)
+        for (auto& gain : values.ofBack.gains)
             archive.Float(gain);
     }
     if (archive.IsStored(13)) {
@@ -178,7 +178,7 @@ void ExchangeOtherValues(Archive& archive, Values& values) {
         archive.Int8(values.sortByApproval);
     }
     if (archive.IsStored(20)) archive.Int8(values.autoFrame);
-    if (archive.IsStored(21)) archive.Int16(values.whiteBalance.colorTemperature);
+    if (archive.IsStored(21)) archive.Int16(values.ofBack.colorTemperature);
     if (archive.IsStored(22)) archive.WindowState(values.windowStates[9]);
     if (archive.IsStored(23)) {
         archive.WindowState(values.windowStates[10]);

@@ -54,8 +54,8 @@ struct PreferenceValues {
     std::uint16_t flashDelay = 5;
     // For the camera types from 99 on; -1 where none was set.
     std::array<std::int16_t, 25> flashDelays = DefaultFlashDelays();
-    CBackWhiteBalance whiteBalance;
-    std::vector<CBackWhiteBalance> otherWhiteBalances;
+    CBackSettings ofBack;
+    std::vector<CBackSettings> ofOtherBacks;
     std::int32_t liveVideoAperture = 9;
     bool controlCamera = true;
     bool saveProcessedData = false;

@@ -186,9 +186,9 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteBool("AutoAuto", values.autoAuto);
     coder.WriteLong("CameraType", values.cameraType);
     coder.WriteLong("FlashDelay", values.flashDelay);
-    coder.WriteDouble("CameraGainRed", values.whiteBalance.gains[0]);
-    coder.WriteDouble("CameraGainGreen", values.whiteBalance.gains[1]);
-    coder.WriteDouble("CameraGainBlue", values.whiteBalance.gains[2]);
+    coder.WriteDouble("CameraGainRed", values.ofBack.gains[0]);
+    coder.WriteDouble("CameraGainGreen", values.ofBack.gains[1]);
+    coder.WriteDouble("CameraGainBlue", values.ofBack.gains[2]);
     coder.WriteLong("IconSize", values.iconSize);
     coder.WriteLong("IconOrdering", values.iconOrdering);
     coder.WriteString("IconFileName", values.iconFileName);
@@ -200,7 +200,7 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("ProcessWorkflow", values.processWorkflow);
     coder.WriteBool("SortByApproval", values.sortByApproval);
     coder.WriteBool("AutoFrame", values.autoFrame);
-    coder.WriteLong("ColorTemperature", values.whiteBalance.colorTemperature);
+    coder.WriteLong("ColorTemperature", values.ofBack.colorTemperature);
     coder.WriteLong("QvxDPIResize", values.qvxDPIResize);
     coder.WriteLong("QvxMaxSize", values.qvxMaxSize);
     coder.WriteString("Byline", values.byline);
@@ -239,9 +239,9 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteObject("JobFolder", &values.jobFolder);
     coder.WriteString("JobName", values.jobName);
     WriteNewerChoices(coder, values);
-    if (values.whiteBalance.back != 0) {
-        coder.WriteLong("WhiteBalanceBack", static_cast<std::int32_t>(values.whiteBalance.back));
-        WriteRecords<CBackWhiteBalance>(coder, "OtherWhiteBalances", values.otherWhiteBalances);
+    if (values.ofBack.back != 0) {
+        coder.WriteLong("WhiteBalanceBack", static_cast<std::int32_t>(values.ofBack.back));
+        WriteRecords<CBackSettings>(coder, "OtherWhiteBalances", values.ofOtherBacks);
     }
     WriteSetAside(coder);
 }
@@ -266,9 +266,9 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     values.autoAuto = coder.ReadBool("AutoAuto");
     ReadInteger(coder, "CameraType", values.cameraType);
     ReadInteger(coder, "FlashDelay", values.flashDelay);
-    values.whiteBalance.gains = {static_cast<float>(coder.ReadDouble("CameraGainRed")),
-                                 static_cast<float>(coder.ReadDouble("CameraGainGreen")),
-                                 static_cast<float>(coder.ReadDouble("CameraGainBlue"))};
+    values.ofBack.gains = {static_cast<float>(coder.ReadDouble("CameraGainRed")),
+                           static_cast<float>(coder.ReadDouble("CameraGainGreen")),
+                           static_cast<float>(coder.ReadDouble("CameraGainBlue"))};
     ReadInteger(coder, "IconSize", values.iconSize);
     ReadInteger(coder, "IconOrdering", values.iconOrdering);
     ReadTextField(coder, "IconFileName", values.iconFileName);
@@ -279,7 +279,7 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     ReadInteger(coder, "ProcessWorkflow", values.processWorkflow);
     values.sortByApproval = coder.ReadBool("SortByApproval");
     values.autoFrame = coder.ReadBool("AutoFrame");
-    ReadInteger(coder, "ColorTemperature", values.whiteBalance.colorTemperature);
+    ReadInteger(coder, "ColorTemperature", values.ofBack.colorTemperature);
     ReadInteger(coder, "QvxDPIResize", values.qvxDPIResize);
     ReadInteger(coder, "QvxMaxSize", values.qvxMaxSize);
     ReadTextField(coder, "Byline", values.byline);
@@ -316,8 +316,8 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     coder.ReadObject("JobFolder", &values.jobFolder);
     values.jobName = coder.ReadString("JobName");
     ReadNewerChoices(coder, values);
-    values.whiteBalance.back = static_cast<std::uint32_t>(coder.ReadLong("WhiteBalanceBack"));
-    ReadList(coder, "OtherWhiteBalances", values.otherWhiteBalances);
+    values.ofBack.back = static_cast<std::uint32_t>(coder.ReadLong("WhiteBalanceBack"));
+    ReadList(coder, "OtherWhiteBalances", values.ofOtherBacks);
     ReadSetAside(coder);
 }
 
@@ -368,15 +368,24 @@ void CPreferences::SetFlashDelay(std::int32_t cameraType, std::int16_t delay) {
     if (entry >= 0) m_values.flashDelays[entry] = delay;
 }
 
+std::int32_t CPreferences::GetCameraTypeOf(std::uint32_t back) const {
+    if (back == 0 || m_values.ofBack.back == 0 || back == m_values.ofBack.back) return m_values.cameraType;
+    const auto own = std::ranges::find(m_values.ofOtherBacks, back, &CBackSettings::back);
+    if (own == m_values.ofOtherBacks.end()) return PreferenceValues().cameraType;
+    return own->cameraType != 0 ? own->cameraType : m_values.cameraType;
+}
+
 bool CPreferences::UseSettingsOfBack(std::uint32_t back) {
-    CBackWhiteBalance& current = m_values.whiteBalance;
+    CBackSettings& current = m_values.ofBack;
     if (back == 0 || back == current.back) return false;
     // An older version's doesn't tell whose it is, and goes to the first back.
     const bool isAnother = current.back != 0;
     if (isAnother) {
-        std::vector<CBackWhiteBalance>& others = m_values.otherWhiteBalances;
+        current.cameraType = m_values.cameraType;
+        m_values.cameraType = GetCameraTypeOf(back);
+        std::vector<CBackSettings>& others = m_values.ofOtherBacks;
         others.push_back(std::exchange(current, {}));
-        const auto own = std::ranges::find(others, back, &CBackWhiteBalance::back);
+        const auto own = std::ranges::find(others, back, &CBackSettings::back);
         if (own != others.end()) {
             current = *own;
             others.erase(own);
@@ -387,9 +396,9 @@ bool CPreferences::UseSettingsOfBack(std::uint32_t back) {
 }
 
 void CPreferences::GetNeutralGains(float& red, float& green, float& blue) const {
-    red = m_values.whiteBalance.gains[0];
-    green = m_values.whiteBalance.gains[1];
-    blue = m_values.whiteBalance.gains[2];
+    red = m_values.ofBack.gains[0];
+    green = m_values.ofBack.gains[1];
+    blue = m_values.ofBack.gains[2];
 }
 
 std::int32_t CPreferences::GetNeutralizationCount() const {

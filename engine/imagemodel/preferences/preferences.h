@@ -95,6 +95,8 @@ public:
 
     std::int32_t GetCameraType() const { return m_values.cameraType; }
     void SetCameraType(std::int32_t type) { m_values.cameraType = type; }
+    // Also of a back whose settings aren't in use yet.
+    std::int32_t GetCameraTypeOf(std::uint32_t back) const;
     std::uint16_t GetFlashDelay() const { return m_values.flashDelay; }
     void SetFlashDelay(std::uint16_t delay) { m_values.flashDelay = delay; }
     // Each camera type from 99 to 123 has a delay of its own, and 255 shares the first one. Other types read
@@ -102,16 +104,15 @@ public:
     std::int16_t GetFlashDelay(std::int32_t cameraType) const;
     void SetFlashDelay(std::int32_t cameraType, std::int16_t delay);
     std::int16_t GetCurrentFlashDelay() const { return GetFlashDelay(m_values.cameraType); }
-    // Neutral gains and colour temperature belong to one camera back. This makes another back's current, by
-    // its serial number; 0 changes nothing. A new back has none. True when there was another one before.
+    // Camera type, neutral gains and colour temperature belong to one camera back. This makes another back's
+    // current, by its serial number; 0 changes nothing. A new back has none. True when there was another one
+    // before.
     bool UseSettingsOfBack(std::uint32_t back);
-    std::uint32_t GetBackOfSettings() const { return m_values.whiteBalance.back; }
+    std::uint32_t GetBackOfSettings() const { return m_values.ofBack.back; }
     void GetNeutralGains(float& red, float& green, float& blue) const;
-    void SetNeutralGains(float red, float green, float blue) {
-        m_values.whiteBalance.gains = {red, green, blue};
-    }
-    std::int16_t GetColorTemperature() const { return m_values.whiteBalance.colorTemperature; }
-    void SetColorTemperature(std::int16_t kelvin) { m_values.whiteBalance.colorTemperature = kelvin; }
+    void SetNeutralGains(float red, float green, float blue) { m_values.ofBack.gains = {red, green, blue}; }
+    std::int16_t GetColorTemperature() const { return m_values.ofBack.colorTemperature; }
+    void SetColorTemperature(std::int16_t kelvin) { m_values.ofBack.colorTemperature = kelvin; }
     std::int32_t GetLiveVideoAperture() const { return m_values.liveVideoAperture; }
     void SetLiveVideoAperture(std::int32_t aperture) { m_values.liveVideoAperture = aperture; }
     bool GetControlCamera() const { return m_values.controlCamera; }

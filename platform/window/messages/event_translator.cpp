@@ -45,7 +45,7 @@ bool s_handlesInput = false;
 HeldKeys s_newestKeys;
 std::optional<UserPress> s_lastPress;
 constexpr std::uint64_t kThinkingMilliseconds = 30'000;
-int s_refusedClicks = 0;
+int s_refusedInput = 0;
 
 template <class Record>
 class Nested {
@@ -120,6 +120,10 @@ bool IsTyping(const QEvent& press) {
     constexpr int ends[] = {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Escape};
     const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
     return !isCommand && std::ranges::count(ends, key.key()) == 0;
+}
+
+bool IsModifier(int key) {
+    return (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock) || key == Qt::Key_AltGr;
 }
 
 void NoteHeldKeys(const QInputEvent& event) {
@@ -389,7 +393,7 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     NativeWindow* capture = NativeWindow::Find(GetCaptureHandle());
     if (!window && !capture) return false;
     NativeWindow* target = capture ? capture : EnabledWindow(window);
-    if (target != window && !capture && IsPress(*event)) ++s_refusedClicks;
+    if (target != window && !capture && IsPress(*event)) ++s_refusedInput;
     if (!target) {
         event->accept();
         return true;
@@ -477,6 +481,7 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
         const bool isNew = event->type() == QEvent::KeyPress && !std::exchange(m_earlyKey.pending, false);
         // Without the event: there is nothing to type into.
         const NativeWindow* target = isNew ? ShortcutWindow(window) : nullptr;
+        if (isNew && !IsModifier(event->key())) ++s_refusedInput;
         if (target) HandOver({KeyMessage(target->m_handle, *event), nullptr, nullptr, s_newestKeys});
         return true;
     }
@@ -545,8 +550,8 @@ bool EventTranslator::DropEvent(NativeWindow& window, QDropEvent* event) {
     return true;
 }
 
-int CountRefusedClicks() {
-    return s_refusedClicks;
+int CountRefusedInput() {
+    return s_refusedInput;
 }
 
 bool IsPopupOpen() {

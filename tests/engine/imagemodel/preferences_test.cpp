@@ -376,7 +376,7 @@ TEST(PreferencesTest, FlashDelaysBelongToCameraTypes) {
     EXPECT_EQ(preferences.GetCurrentFlashDelay(), 11);
 }
 
-TEST(PreferencesTest, EachBackHasItsWhiteBalance) {
+TEST(PreferencesTest, EachBackHasItsWhiteBalanceAndItsCamera) {
     const auto balance = [](const CPreferences& preferences) {
         float red, green, blue;
         preferences.GetNeutralGains(red, green, blue);
@@ -386,18 +386,24 @@ TEST(PreferencesTest, EachBackHasItsWhiteBalance) {
     CPreferences preferences;
     preferences.SetNeutralGains(1.5f, 1, 2);
     preferences.SetColorTemperature(3200);
+    preferences.SetCameraType(104);
     preferences.UseSettingsOfBack(2009017);
     preferences.UseSettingsOfBack(0);
     EXPECT_EQ(balance(preferences), (std::vector<float>{1.5f, 1, 2, 3200}));
 
     preferences.UseSettingsOfBack(3100572);
     EXPECT_EQ(balance(preferences), balance(CPreferences()));
+    EXPECT_EQ(preferences.GetCameraType(), CPreferences().GetCameraType());
     preferences.SetNeutralGains(1, 1.25f, 3);
+    preferences.SetCameraType(117);
     CPreferences copy;
     FromXml(copy, ToXml(preferences));
+    EXPECT_EQ(copy.GetCameraTypeOf(2009017), 104);
     copy.UseSettingsOfBack(2009017);
     EXPECT_EQ(balance(copy), (std::vector<float>{1.5f, 1, 2, 3200}));
+    EXPECT_EQ(copy.GetCameraType(), 104);
     copy.UseSettingsOfBack(3100572);
+    EXPECT_EQ(copy.GetCameraType(), 117);
     EXPECT_EQ(balance(copy), (std::vector<float>{1, 1.25f, 3, -1}));
 }
 

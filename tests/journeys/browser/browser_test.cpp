@@ -110,6 +110,14 @@ TEST_F(BrowserJourney, ACaptureThatComesWhileTheUserSelectsIsNotDeletedInsteadUn
         user.Click(user.Control(user.WaitForWindow("Recycle"), IDCANCEL));
 
         ClickIcon(user, 2);
+        user.Do([] {
+            const CInputBlock shot(&Browser());
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_Left);
+        });
+        user.Press(VK_DELETE, User::kShift);
+        user.Click(user.Control(user.WaitForWindow("Recycle"), IDCANCEL));
+
+        ClickIcon(user, 2);
         user.Press(VK_DELETE, User::kShift);
         user.WaitUntilIdle();
         EXPECT_THAT(Listed(), ElementsAre("a", "b", "New 001", "New 002", "New 003"));

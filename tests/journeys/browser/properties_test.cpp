@@ -364,13 +364,16 @@ TEST_F(Properties, AddCurrentKeepsTheFormerLookBesideTheNewOne) {
         CWnd& window = OpenProperties(user, 0);
         user.Press(VK_F10);
         user.Click(user.Control(window, "Add Current"));
+        // Neither does what is changed afterwards take it away.
+        user.Do([] { GetImageCorrection()->SetContrast(27); });
         ClickRow(user, window, kSettings, 1);
         user.Click(user.Control(window, "Show"));
         WaitForPicture(user);
         CRawImageFile file(InFolder("one.qvx"));
-        ASSERT_EQ(file.GetSettingCount(), 2);
+        ASSERT_EQ(file.GetSettingCount(), 3);
         EXPECT_FALSE(file.GetSetting(0)->GetDescription()->GetMirror());
         EXPECT_TRUE(file.GetSetting(1)->GetDescription()->GetMirror());
+        EXPECT_EQ(file.GetSetting(2)->GetCorrection()->GetContrast(), 27);
     });
 }
 

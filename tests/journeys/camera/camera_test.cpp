@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/colour/device_color_profiles.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/devices/device_manager_pc.h"
+#include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
@@ -316,6 +317,32 @@ TEST_F(CameraJourney, TheNextCapturesAreTurnedUntilOneOfThemIsPutUprightAgain) {
         for (int turn = 0; turn < 3; ++turn)
             Press(user, kRotateClockwise);
         EXPECT_EQ(capture(), 0);
+    });
+}
+
+TEST_F(CameraJourney, TheNextCaptureTakesTheProfileThatWasChosenForTheShownOne) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        const auto capture = [&] {
+            Press(user, kCaptureButton);
+            WaitForPicture(user);
+            return Flow().GetCurrentImageSpec();
+        };
+        const auto getProfile = [] { return GetImageCorrection()->GetRGBProfile().GetName(); };
+        const auto show = [&](const CFileSpec& file) {
+            user.Do([&] { Form().ShowImage(file); });
+            WaitForPicture(user);
+        };
+        const std::string byDefault = getProfile();
+        const CFileSpec plain = capture();
+        const CFileSpec forTheWeb = capture();
+        GetImageCorrection()->SetRGBProfile(MakeFileSpec("sRGB Profile.icc"));
+        show(plain);
+        capture();
+        EXPECT_EQ(getProfile(), byDefault);
+        show(forTheWeb);
+        capture();
+        EXPECT_EQ(getProfile(), "sRGB Profile.icc");
     });
 }
 

@@ -192,8 +192,13 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
         const auto getWidth = [](const char* name) {
             return CRawImageFile(InFolder(name)).GetCurrentSetting()->GetDescription()->GetCropWidth();
         };
+        const auto getZoom = [](const char* name) {
+            return CRawImageFile(InFolder(name)).GetCurrentSetting()->GetDescription()->GetZoom();
+        };
         crop("b.qvx", 0.5);
+        GetImageDescription()->SetZoom(84);
         crop("c.qvx", 0.9);
+        GetImageDescription()->SetZoom(46);
         const double own = getWidth("b.qvx");
         GetImageCorrection()->SetBrightness(17);
         for (const int answer : {IDNO, IDYES}) {
@@ -209,6 +214,7 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
             EXPECT_EQ(CRawImageFile(InFolder("b.qvx")).GetCurrentSetting()->GetCorrection()->GetBrightness(),
                       17);
             EXPECT_NEAR(getWidth("b.qvx"), answer == IDNO ? own : 7 * own / 3, 0.02 * own);
+            EXPECT_EQ(getZoom("b.qvx"), answer == IDNO ? 84 : 46) << "the size goes with the crop";
             EXPECT_NEAR(getWidth("a.qvx"), 7 * own / 3, 0.02 * own) << "it had none of its own";
         }
     });

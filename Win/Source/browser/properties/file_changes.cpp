@@ -246,6 +246,7 @@ void CQvxInfoWindow::AddCurrentSetting() {
         file.InsertSetting(std::move(setting));
     });
     if (!isChanged) return;
+    if (IsCurrentImage()) GetCaptureFlow()->KeepOwnSettingBesideChanges();
     SelectLastSetting();
     OnSettingsChanged();
 }

@@ -89,8 +89,8 @@ public:
     bool MakeFileVisible(const CFileSpec& file, bool scroll);
     // A capture has come. True when the user is working here on several images, which must stay selected.
     bool KeepsSelectionFromNewImage();
-    // A capture has come in the middle of the user's work, or a click was refused, so the selection may not
-    // be what they take it for.
+    // A capture has come in the middle of the user's work, or a click or a key was refused, so the selection
+    // may not be what they take it for.
     bool IsSelectionInDoubt() const;
 
     // These two also select the entry in the window's combo box. Follow with UpdateLayout or SortIcons.
@@ -308,7 +308,7 @@ private:
     bool m_bContextCommand = false;
     bool m_bSelectionInDoubt = false;
     // At the time of the last selection.
-    int m_RefusedClicks = 0;
+    int m_RefusedInput = 0;
 
     CIconViewerOleDropTarget m_DropTarget;
     const std::unique_ptr<CIconPainter> m_pPainter;

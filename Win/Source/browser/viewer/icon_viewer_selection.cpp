@@ -67,7 +67,7 @@ void CIconViewer::SelectRange(std::int32_t first, std::int32_t last) {
     for (std::int32_t index = 0; index < GetIconCount(); ++index)
         SelectAndRedraw(index, index >= first && index <= last);
     m_bSelectionInDoubt = false;
-    m_RefusedClicks = CountRefusedClicks();
+    m_RefusedInput = CountRefusedInput();
 }
 
 void CIconViewer::SelectOnly(std::int32_t index) {
@@ -84,7 +84,7 @@ bool CIconViewer::KeepsSelectionFromNewImage() {
 }
 
 bool CIconViewer::IsSelectionInDoubt() const {
-    return m_bSelectionInDoubt || m_RefusedClicks != CountRefusedClicks();
+    return m_bSelectionInDoubt || m_RefusedInput != CountRefusedInput();
 }
 
 void CIconViewer::SetFocusIcon(std::int32_t index) {
@@ -180,6 +180,9 @@ void CIconViewer::FinishClick(std::int32_t index, UINT flags) {
 }
 
 void CIconViewer::OnLButtonDblClk(UINT flags, CPoint point) {
+    // Its first click may have been refused during a shot.
+    const std::int32_t index = HitTest(point + GetScrollPosition());
+    if (index != kNoIcon && !IsIconSelected(index)) SelectOnly(index);
     OpenSelected();
     CScrollView::OnLButtonDblClk(flags, point);
 }

@@ -18,7 +18,7 @@
 
 constexpr std::int32_t kBusyText = 41922;
 
-static int s_refusedClicks = 0;
+static int s_refusedInput = 0;
 
 static std::vector<const CWnd*> GetFreeWindows() {
     // The buttons of a message box only end it.
@@ -39,7 +39,7 @@ static void CloseToolWindows() {
 }
 
 CFreeWindows::CFreeWindows() {
-    s_refusedClicks = CountRefusedClicks();
+    s_refusedInput = CountRefusedInput();
     const CMainFrame* frame = GetApp()->GetMainFrame();
     // Not the frame itself, which has the menus.
     for (const CWnd* part : frame->GetChildren())
@@ -58,6 +58,6 @@ void CFreeWindows::Serve() {
     CloseToolWindows();
     // What would disturb the work is grey as long as the program is busy.
     if (CBusyLock::IsBusy()) ServeWindow(GetApp()->GetMainFrame(), WM_KEYFIRST, WM_COMMAND);
-    const int refusedClicks = CountRefusedClicks();
-    if (std::exchange(s_refusedClicks, refusedClicks) != refusedClicks) SetMainStatusText(kBusyText);
+    const int refusedInput = CountRefusedInput();
+    if (std::exchange(s_refusedInput, refusedInput) != refusedInput) SetMainStatusText(kBusyText);
 }

@@ -32,6 +32,7 @@ void CPreviewWindow::InitializeCamera() {
     CPreferences& preferences = *GetApp()->GetPreferences();
     const CImageDescription& description = *GetImageDescription();
     CCamera& camera = *m_pCamera;
+    UseSettingsOfBack();
     ChooseFirstCameraBody();
     const bool hasBody = ReadBackState().bodyConnected;
     // A back that refuses the body says so at the next capture.
@@ -41,12 +42,6 @@ void CPreviewWindow::InitializeCamera() {
         camera.SetCameraBodyCode(preferences.GetCameraType());
     GiveTimings(camera, preferences);
 
-    const bool isAnother = preferences.UseSettingsOfBack(camera.GetProtocol()->GetSerialNumber());
-    // A shown picture keeps its crop, and its own back.
-    if (!m_pPreview || !m_pPreview->HasImage()) {
-        if (isAnother) GetImageDescription()->DropCrop();
-        m_backOfImage = preferences.GetBackOfSettings();
-    }
     camera.SetColorTemperature(preferences.GetColorTemperature());
     camera.SetLiveAperture(preferences.GetLiveVideoAperture());
     NeutralGains gains{};
@@ -61,6 +56,15 @@ void CPreviewWindow::InitializeCamera() {
     (void)camera.GetProtocol()->UpdateDisplaySetup();
 }
 
+void CPreviewWindow::UseSettingsOfBack() {
+    CPreferences& preferences = *GetApp()->GetPreferences();
+    const bool isAnother = preferences.UseSettingsOfBack(m_pCamera->GetProtocol()->GetSerialNumber());
+    // A shown picture keeps its crop, and its own back.
+    if (m_pPreview && m_pPreview->HasImage()) return;
+    if (isAnother) GetImageDescription()->DropCrop();
+    m_backOfImage = preferences.GetBackOfSettings();
+}
+
 // The newer backs tell which body they sit on, but only once one has been chosen.
 void CPreviewWindow::ChooseFirstCameraBody() {
     CPreferences& preferences = *GetApp()->GetPreferences();
@@ -72,6 +76,8 @@ void CPreviewWindow::ChooseFirstCameraBody() {
 
 void CPreviewWindow::SyncCameraBody() {
     if (!IsCameraMode()) return;
+    // The body of the former back stays that back's.
+    UseSettingsOfBack();
     CPreferences& preferences = *GetApp()->GetPreferences();
     const std::int32_t body = m_pCamera->GetCameraBody();
     if (preferences.GetCameraType() != kBodyNone && body != kBodyNone) preferences.SetCameraType(body);

@@ -1,5 +1,6 @@
 #include "Win/Source/preview/setups/mode_settings.h"
 
+#include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
@@ -9,6 +10,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/setup_list.h"
 #include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/preferences/preference_values.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 
 namespace {
@@ -177,15 +179,33 @@ void CModeSettings::OnTurned(bool camera) const {
     Preferences().SetAside(camera, std::move(own));
 }
 
+// The input profile is the device's. A default one for the output goes by its own name in the stored image;
+// another one was chosen for it.
+void CModeSettings::AdoptProfiles(const CImageCorrection& own) const {
+    CImageCorrection& correction = *GetImageCorrection();
+    for (std::int32_t kind = kProfileInput; kind <= kProfileGray; ++kind) {
+        const auto [get, set] = kProfiles[kind];
+        const CFileSpec& stored = m_storedProfiles[kind];
+        if (!(correction.*get)().IsEqualNoCase(stored)) continue;
+        const auto means = [&](const CFileSpec& profile) {
+            return GetApp()
+                ->GetColorManager()
+                ->ResolveProfileKey(profile, ProfileKind{kind})
+                .IsEqualNoCase(stored);
+        };
+        CFileSpec byDefault;
+        if (kind != kProfileInput) byDefault.SetName(kDefaultProfileKeys[kind - 1]);
+        if (kind == kProfileInput || means((own.*get)()))
+            (correction.*set)((own.*get)());
+        else if (means(byDefault))
+            (correction.*set)(byDefault);
+    }
+}
+
 void CModeSettings::AdoptStored() {
     if (!IsStoredInUse()) return;
-    CImageCorrection& correction = *GetImageCorrection();
     const std::unique_ptr<CImageSetting> own = Preferences().TakeBack(true);
-    for (std::size_t kind = 0; own && kind < m_storedProfiles.size(); ++kind) {
-        const auto [get, set] = kProfiles[kind];
-        if ((correction.*get)().IsEqualNoCase(m_storedProfiles[kind]))
-            (correction.*set)((own->GetCorrection()->*get)());
-    }
+    if (own) AdoptProfiles(*own->GetCorrection());
     // How the stored one is turned says nothing of how the camera is held now.
     if (own) {
         GetImageDescription()->SetRotation(own->GetDescription()->GetRotation());

@@ -44,6 +44,7 @@ private:
 
     void SetAsideOwn();
     void GiveBackOwn(bool camera, std::int32_t id) const;
+    void AdoptProfiles(const CImageCorrection& own) const;
     static void AdoptSetupOfStored();
 
     // A stored image names fixed profiles in place of the default ones and the device's.

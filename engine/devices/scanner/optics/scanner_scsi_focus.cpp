@@ -117,28 +117,44 @@ bool CScannerSCSI::Autofocus() {
         GetDebugValue(DebugValue::kScannerService) == 151 ? OpenDebugFile("AFDump") : CScannerLog();
 
     for (const double place : ListFocusPlaces()) {
-        const std::vector<std::int32_t> sweep = SweepFocus(MakeAutofocusWindow(range, place));
+        const FocusSweep sweep = SweepFocus(MakeAutofocusWindow(range, place));
         if (m_link.IsStopped()) return false;
-        for (const std::int32_t sharpness : sweep)
+        for (const std::int32_t sharpness : sweep.whole)
             log.Print("%i\n", sharpness);
         // An empty aperture, or a picture of nothing but sky, shows no focus.
-        const std::optional<std::int32_t> peak = FindFocusPeak(sweep);
-        if (peak) m_focusResult = (std::ssize(sweep) / 2 - *peak) * kAutofocusStep;
+        const std::optional<std::int32_t> peak = sweep.FindPeak();
+        if (peak) m_focusResult = (std::ssize(sweep.whole) / 2 - *peak) * kAutofocusStep;
         log.Print("Best index %i - corr %i\n", peak.value_or(-1), m_focusResult);
         if (peak) break;
     }
     return true;
 }
 
-// The sharpness of each line.
-std::vector<std::int32_t> CScannerSCSI::SweepFocus(const ScanWindow& window) {
+// What lies beside the window, mostly a mount, comes into view at its ends and goes again, which looks like a
+// focus. That of the film shows further inside too.
+std::optional<std::int32_t> CScannerSCSI::FocusSweep::FindPeak() const {
+    constexpr std::int32_t tolerance = 6;
+    const std::optional<std::int32_t> peak = FindFocusPeak(whole);
+    const std::optional<std::int32_t> peakInside = peak ? FindFocusPeak(inside) : std::nullopt;
+    return peakInside && std::abs(*peak - *peakInside) <= tolerance ? peak : std::nullopt;
+}
+
+CScannerSCSI::FocusSweep CScannerSCSI::SweepFocus(const ScanWindow& window) {
     SetWindow(window);
     SendScanCommand(ScanCommand::kAutofocus, 8);
     const std::int32_t masked = GetSensor().maskedPixels;
-    std::vector<std::int32_t> sweep;
-    while (std::cmp_less(sweep.size(), window.length) && !m_link.IsStopped()) {
-        sweep.push_back(
-            Sharpness(ReadRawLine(masked + window.width).subspan(3 * masked), m_opticResolution)[3]);
+    // The scale changes by up to 2 % either way, and a blurred edge reaches some pixels further.
+    const auto getMargin = [&](std::int32_t end) {
+        const double travel = 0.04 * std::abs(end - GetOpticsTable().GetSensorCentre());
+        return std::min(static_cast<std::int32_t>(travel) + 12, window.width / 4);
+    };
+    const std::int32_t left = getMargin(window.left);
+    const std::int32_t inner = window.width - left - getMargin(window.left + window.width);
+    FocusSweep sweep;
+    while (std::cmp_less(sweep.whole.size(), window.length) && !m_link.IsStopped()) {
+        const std::span<const std::uint16_t> line = ReadRawLine(masked + window.width).subspan(3 * masked);
+        sweep.whole.push_back(Sharpness(line, m_opticResolution)[3]);
+        sweep.inside.push_back(Sharpness(line.subspan(3 * left, 3 * inner), m_opticResolution)[3]);
     }
     StopScanMotion();
     return sweep;

@@ -140,6 +140,21 @@ TEST_F(ScannerService, AFilmWithoutDetailIsScannedAtTheDefaultFocus) {
     }
 }
 
+// While the optics move, the mount comes into view at the end of the line and goes again.
+TEST_F(ScannerService, TheMountBesideTheCropIsNoFocus) {
+    Connect({.holder = Holder::BatchFeeder, .scenes = {std::make_shared<Plain>(0.5f)}}, 41);
+    description.SetAutoFocus(true);
+    for (const std::uint16_t resolution : {600, 1200}) {
+        description.SetResolution(resolution);
+        for (float left = 0.25f; left < 0.29f; left += 0.002f) {
+            description.SetCrop(left, 1, 1.5f, 1.1f);
+            static_cast<void>(scanner.StartScan({.description = &description}));
+            EXPECT_NEAR(device->GetFocusError(), 0, 600) << resolution << " " << left;
+            scanner.EndScan();
+        }
+    }
+}
+
 TEST_F(ScannerService, DescreeningBlursFromWhereTheFilmIsSharp) {
     description.SetDescreen(20);
     for (const bool focuses : {false, true}) {

@@ -138,6 +138,15 @@ TEST_F(CameraRoadTest, OnlyAChangeToOrFromASixteenShotClearsTheCropUnlessItFails
     EXPECT_FALSE(keepsCrop(CaptureType::kSixteenShot));
     EXPECT_TRUE(keepsCrop(CaptureType::kSixteenShot));
     EXPECT_FALSE(keepsCrop(CaptureType::kSingleShot));
+
+    // A size that was typed for the whole picture stays.
+    description.SetZoom(46);
+    for (const auto& [type, zoom] :
+         {std::pair(CaptureType::kSixteenShot, 23), {CaptureType::kFourShot, 46}}) {
+        description.SetCaptureType(type);
+        flow->FitCropToNextCapture();
+        EXPECT_EQ(description.GetZoom(), zoom);
+    }
 }
 
 TEST_F(CameraRoadTest, AShotBecomesTheCurrentImageAndTakesOtherGains) {
