@@ -213,6 +213,8 @@ public:
     void KeepTiffChanges(bool isUserAsked);
     // The same for any picture, before that of a client.
     void LeaveToClient();
+    // What the photographer has set at the back would be in the way of a client's settings.
+    void ReadSettingsOfBack();
     // At the program's end, about changes that nobody was asked about.
     bool ConfirmForgettingChanges() const;
     // Shows it anew then, without corrections. True when that was so.

@@ -81,6 +81,7 @@ RemoteResult SetUpAndShoot(CPreviewWindow& form, const CEventPutCameraSetupReque
     CClientSetup& setup = GetSetupOfClient(request.m_nUserId);
     if (request.m_nType == EEventType::kPutCameraSetup) return setup.Change(form, request);
     form.LeaveToClient();
+    form.ReadSettingsOfBack();
     return setup.Shoot(form, GetCaptureTypeOfShot(request.m_nType), request, [&form] {
         form.CaptureImage();
         return GetCaptureResult(form, kStringError);

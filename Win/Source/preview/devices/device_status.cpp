@@ -108,6 +108,14 @@ BackStatus CPreviewWindow::PollDeviceStatus() {
     return isReal && !GetDeviceScanner()->IsConnected() ? BackStatus::kNoBack : BackStatus::kReady;
 }
 
+void CPreviewWindow::ReadSettingsOfBack() {
+    CCameraBackProtocol& back = *m_pCamera->GetProtocol();
+    constexpr int mostPolls = 4;
+    for (int poll = 0; poll < mostPolls && IsCameraMode() && back.HasUnreadSettings(); ++poll) {
+        if (PollDeviceStatus() == BackStatus::kImageWaiting) back.KeepWaitingImage();
+    }
+}
+
 BackStatus CPreviewWindow::PollCamera() {
     const BackStatus status = m_pCaptureFlow->PollCameraStatus();
     if (IsAppQuitting()) return BackStatus::kReady;

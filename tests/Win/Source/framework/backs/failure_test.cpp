@@ -8,7 +8,6 @@
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "simulators/cable.h"
-#include "simulators/scanner/simulated_scanner.h"
 #include "tests/Win/Source/framework/backs/back_fixture.h"
 #include "tests/support/full_disk.h"
 
@@ -279,17 +278,25 @@ TEST_P(EachBack, AWaitingPictureGetsItsCalibrationBack) {
     EXPECT_EQ(back->GetExposureCount(), 2);
 }
 
-TEST_P(EachBack, APictureTakenWhileAnotherDeviceIsChosenArrives) {
-    devices.Attach<CSimulatedScanner>(ScannerSetup{});
+TEST_P(EachBack, APictureTakenWhileAnotherOneIsChosenArrives) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
+    devices.Attach<CSimulatedBankBack>(BackSetup{.largeSensor = true});
+    manager->Rescan(false);
     const std::int32_t chosen = manager->GetSelectedIndex();
-    manager->Select(1 - chosen);
-    back->PressShutter();
-    clock.Advance(20'000);
-    manager->Select(chosen);
-    camera->InitializeBack(CPlanesLease(*camera), nullptr);
-    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
-    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+    for (const bool searches : {false, true}) {
+        SCOPED_TRACE(searches);
+        manager->Select(1 - chosen);
+        camera->InitializeBack(CPlanesLease(*camera), nullptr);
+        ASSERT_TRUE(Settle());
+        back->PressShutter();
+        clock.Advance(20'000);
+        // As the list of devices does when it opens.
+        if (searches) manager->Rescan(false);
+        manager->Select(chosen);
+        camera->InitializeBack(CPlanesLease(*camera), nullptr);
+        ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+        EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+    }
 }
 
 TEST_F(BackFailure, ABankBackKeepsAWaitingPictureUntilItsFileIsWhole) {
