@@ -292,6 +292,11 @@ void Accidents::TakePicture() {
         m_user->WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
     };
     press(kCaptureButton);
+    // A click is refused while a back that has started anew takes its black reference.
+    if (m_job == '2' && Form().IsCameraMode() && !View().HasImage()) {
+        WaitForBack();
+        press(kCaptureButton);
+    }
     if (Form().GetLastCaptureError() == 0 && View().HasImage()) press(kSaveButton);
 }
 

@@ -512,7 +512,10 @@ void RandomArchivist::ExpectNewSetting(const fs::path& picture, bool isAdded, bo
     // A look that is in the list already isn't stored twice.
     if (isAdded && isDefault && !expected.otherLooks.contains(m_looks[picture]))
         expected.otherLooks.insert(m_looks[picture]);
-    EXPECT_TRUE(std::ranges::includes(now.otherLooks, expected.otherLooks))
+    // What the user has changed may be one of them, which the picture then has.
+    std::multiset<std::string> kept = now.otherLooks;
+    kept.insert(now.look);
+    EXPECT_TRUE(std::ranges::includes(kept, expected.otherLooks))
         << "Broken: Modify has taken settings from " << picture;
     expected.otherLooks = now.otherLooks;
     if (isDefault) expected.look = m_looks[picture] = now.look;

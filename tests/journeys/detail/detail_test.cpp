@@ -607,6 +607,21 @@ TEST_F(LiveJourney, ABackThatGivesWayToAnotherDeviceTakesPicturesAgain) {
     });
 }
 
+TEST_F(LiveJourney, AShotAtABackArrivesThoughAnotherDeviceWasChosen) {
+    CSimulatedEditionBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        ChooseDevice(user, "Camera back");
+        ChooseDevice(user, "Film scanner");
+        back->PressShutter();
+        ChooseDevice(user, "Camera back");
+        user.WaitUntil([] { return Flow().IsCurrentImageSet() && View().HasImage(); });
+    });
+}
+
 TEST_F(LiveJourney, TheShownCaptureIsMeasuredMeanwhile) {
     ConnectBack<CSimulatedBankBack>();
     Run([&](User& user) {
