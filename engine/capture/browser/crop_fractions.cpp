@@ -14,6 +14,20 @@ static CropFractions Turn(const CropFractions& crop) {
     return {crop.m_CropY0, crop.m_CropY1, crop.m_CropX0, crop.m_CropX1, crop.imageHeight, crop.imageWidth};
 }
 
+// To how it is seen (toImage false), or back.
+static CropFractions Map(const CropFractions& crop, const CImageDescription& description, bool toImage) {
+    auto left = static_cast<float>(crop.m_CropX0), right = static_cast<float>(crop.m_CropX1);
+    auto top = static_cast<float>(crop.m_CropY0), bottom = static_cast<float>(crop.m_CropY1);
+    if (right != 0) description.MapRect(toImage, left, top, right, bottom, 1, 1);
+    const bool isTurned = description.GetRotation() % 180 != 0;
+    return {left,
+            right,
+            top,
+            bottom,
+            isTurned ? crop.imageHeight : crop.imageWidth,
+            isTurned ? crop.imageWidth : crop.imageHeight};
+}
+
 bool IsCrop(const CropFractions& crop) {
     const double smallerSide = std::min(crop.m_CropX1 - crop.m_CropX0, crop.m_CropY1 - crop.m_CropY0);
     return crop.m_CropX1 != 0 && smallerSide < 1 - kRounding;
@@ -31,7 +45,8 @@ CropFractions GetCropFractions(const CImageData& shown) {
                              width * pixelsPerCentimetre,        height * pixelsPerCentimetre};
     // One that was drawn in another frame is none of this image.
     const bool fits = std::max(crop.m_CropX1, crop.m_CropY1) < 1 + kRounding;
-    return fits ? crop : CropFractions{.imageWidth = crop.imageWidth, .imageHeight = crop.imageHeight};
+    return Map(fits ? crop : CropFractions{.imageWidth = crop.imageWidth, .imageHeight = crop.imageHeight},
+               *description, false);
 }
 
 CropFractions GetCropFractions(const CImageDescription& description, CRawImageFile& image) {
@@ -39,20 +54,22 @@ CropFractions GetCropFractions(const CImageDescription& description, CRawImageFi
     std::int32_t height = 0;
     image.GetImageSize(width, height);
     if (!description.HasCrop() || width <= 0 || height <= 0)
-        return {.imageWidth = double(width), .imageHeight = double(height)};
+        return Map({.imageWidth = double(width), .imageHeight = double(height)}, description, false);
     const double pixelsPerCentimetre = description.GetResolution() / kCentimetresPerInch;
-    return {description.GetCropLeft() * pixelsPerCentimetre / width,
-            description.GetCropRight() * pixelsPerCentimetre / width,
-            description.GetCropTop() * pixelsPerCentimetre / height,
-            description.GetCropBottom() * pixelsPerCentimetre / height,
-            double(width),
-            double(height)};
+    return Map({description.GetCropLeft() * pixelsPerCentimetre / width,
+                description.GetCropRight() * pixelsPerCentimetre / width,
+                description.GetCropTop() * pixelsPerCentimetre / height,
+                description.GetCropBottom() * pixelsPerCentimetre / height, double(width), double(height)},
+               description, false);
 }
 
 void SetCropFractions(CImageDescription& description, const CropFractions& wanted, CRawImageFile& image) {
-    std::int32_t width = 0;
-    std::int32_t height = 0;
-    image.GetImageSize(width, height);
+    std::int32_t storedWidth = 0;
+    std::int32_t storedHeight = 0;
+    image.GetImageSize(storedWidth, storedHeight);
+    std::int32_t width = storedWidth;
+    std::int32_t height = storedHeight;
+    description.SwapForRotation(width, height);
     const bool liesOtherwise = (wanted.imageWidth - wanted.imageHeight) * (width - height) < 0;
     const CropFractions crop = liesOtherwise ? Turn(wanted) : wanted;
     const bool isSizeKnown = crop.imageWidth > 0 && crop.imageHeight > 0 && width > 0 && height > 0;
@@ -66,14 +83,20 @@ void SetCropFractions(CImageDescription& description, const CropFractions& wante
     if (width <= 0 || height <= 0 || description.GetResolution() == 0) return;
 
     const auto place = [&](double start, double end, double from, std::int32_t to) {
-        const double length = std::min((end - start) * (isSizeKnown ? from * scale : to), double(to));
-        const double first = std::clamp((start + end) / 2 * to - length / 2, 0.0, to - length);
-        const double pixel = kCentimetresPerInch / description.GetResolution();
-        return std::pair(static_cast<float>(first * pixel), static_cast<float>((first + length) * pixel));
+        const double length = std::min((end - start) * (isSizeKnown ? from * scale / to : 1), 1.0);
+        const double first = std::clamp((start + end) / 2 - length / 2, 0.0, 1 - length);
+        return std::pair(first, first + length);
     };
     const auto [left, right] = place(crop.m_CropX0, crop.m_CropX1, crop.imageWidth, width);
     const auto [top, bottom] = place(crop.m_CropY0, crop.m_CropY1, crop.imageHeight, height);
-    description.SetCrop(left, top, right, bottom);
+    const CropFractions stored = Map({left, right, top, bottom}, description, true);
+    const double pixel = kCentimetresPerInch / description.GetResolution();
+    const auto toCentimetres = [pixel](double fraction, std::int32_t pixels) {
+        return static_cast<float>(fraction * pixels * pixel);
+    };
+    description.SetCrop(
+        toCentimetres(stored.m_CropX0, storedWidth), toCentimetres(stored.m_CropY0, storedHeight),
+        toCentimetres(stored.m_CropX1, storedWidth), toCentimetres(stored.m_CropY1, storedHeight));
 }
 
 PicturePart FindCropInThumbnail(CRawImageFile& file) {

@@ -384,6 +384,7 @@ TEST_F(Properties, AddCurrentCropsTheSamePartOfALargerPictureAndOfAPortrait) {
         TestCapture(40, 50).Write(MakeFileSpec(folder + "upright.qvx"));
         TestCapture(70, 40).Write(MakeFileSpec(folder + "wide.qvx"));
         TestCapture(70, 40).Write(MakeFileSpec(folder + "wider.qvx"));
+        TestCapture(40, 50).Write(MakeFileSpec(folder + "youth.qvx"));
         ChooseFolder(user, folder);
         user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
         ClickIcon(user, 0);
@@ -421,6 +422,17 @@ TEST_F(Properties, AddCurrentCropsTheSamePartOfALargerPictureAndOfAPortrait) {
         EXPECT_FALSE(IsCrop(addCurrent(4, "wider.qvx"))) << "a whole picture of another shape";
         CRawImageFile file(InFolder("wider.qvx"));
         EXPECT_NEAR(file.GetSetting(2)->GetDescription()->GetZoom(), 40, 0.1) << "60 pixels as wide as 40";
+
+        // Turned by hand it looks like a portrait, and so does its crop.
+        user.Do([] {
+            CScanner& shown = *GetImageData()->GetActiveSource();
+            GetImageDescription()->SetRotation(90);
+            GetImageDescription()->SetCrop(0, shown.GetMaxHeight() / 2, shown.GetMaxWidth() / 2,
+                                           shown.GetMaxHeight());
+        });
+        const CropFractions topLeft = addCurrent(5, "youth.qvx");
+        EXPECT_NEAR(topLeft.m_CropX0, 0, 0.05);
+        EXPECT_NEAR(topLeft.m_CropY0, 0, 0.05);
     });
 }
 

@@ -22,6 +22,7 @@
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/dialogs/message_box.h"
 #include "simulators/back/bank_back.h"
+#include "simulators/back/edition_back.h"
 #include "simulators/back/old_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
