@@ -10,6 +10,9 @@
 // refused at once by those that take no input (CInputBlock).
 void ServeWindow(const CWnd* window, UINT first = 0, UINT last = 0);
 
+// For a field that only waits to be read: the user can type there while the window around it is blocked.
+void LetUserTypeAlways(const CWnd& field);
+
 // How often the user has clicked, or pressed a key, in a window that takes no input.
 int CountRefusedInput();
 

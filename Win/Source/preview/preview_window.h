@@ -212,7 +212,7 @@ public:
     // the file is opened again.
     void KeepTiffChanges(bool isUserAsked);
     // The same for any picture, before that of a client.
-    void LeaveToClient();
+    void LeaveUnasked();
     // What the photographer has set at the back would be in the way of a client's settings.
     void ReadSettingsOfBack();
     // At the program's end, about changes that nobody was asked about.
@@ -562,7 +562,7 @@ private:
     };
     std::vector<LeftTiff> m_leftTiffs;
     // Captures whose changes no file could take when a client's picture came.
-    std::vector<CFileSpec> m_capturesLeftToClient;
+    std::vector<CFileSpec> m_capturesLeftUnasked;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

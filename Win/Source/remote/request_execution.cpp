@@ -80,7 +80,7 @@ CClientSetup& GetSetupOfClient(std::int32_t userId) {
 RemoteResult SetUpAndShoot(CPreviewWindow& form, const CEventPutCameraSetupRequest& request) {
     CClientSetup& setup = GetSetupOfClient(request.m_nUserId);
     if (request.m_nType == EEventType::kPutCameraSetup) return setup.Change(form, request);
-    form.LeaveToClient();
+    form.LeaveUnasked();
     form.ReadSettingsOfBack();
     return setup.Shoot(form, GetCaptureTypeOfShot(request.m_nType), request, [&form] {
         form.CaptureImage();
@@ -93,7 +93,7 @@ RemoteResult ScanToRawFiles(CPreviewWindow& form) {
     const CWnd* button = form.GetDescendantWindow(kScanQvxButton);
     if (!button || !button->IsWindowEnabled())
         return Refuse("Image capturing is disabled in LumiVista!", 41837);
-    form.LeaveToClient();
+    form.LeaveUnasked();
     CScanQvxWindow::ScanForClient(form);
     return GetCaptureResult(form, kStringQvxScanFailed);
 }

@@ -353,6 +353,8 @@ public:
     // In its place comes that of the picture's own setting, or the device's when there is none.
     static void ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,
                                      const CImageSetting* own);
+    // See ShownPicture.
+    void SetChangesAside();
     // It is not to be kept: the file will be deleted, or has got other settings.
     void DropChangedSettings();
     // See ShownPicture.

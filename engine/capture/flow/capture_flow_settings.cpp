@@ -216,6 +216,10 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeUnstoredSetting(CRawImageFile& 
     return IsCurrentImage(image.GetFileSpec()) ? m_pShown->MakeUnstoredSetting(image) : nullptr;
 }
 
+void CCaptureFlow::SetChangesAside() {
+    m_pShown->SetChangesAside();
+}
+
 void CCaptureFlow::DropChangedSettings() {
     m_pShown->DropChanges();
 }

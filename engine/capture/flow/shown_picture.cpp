@@ -105,10 +105,7 @@ void CCaptureFlow::ShownPicture::RenumberSetting(std::int16_t index) {
 void CCaptureFlow::ShownPicture::Leave() {
     while (!StoreAllChanges() && WantsToTryAgain(m_file)) {
     }
-    if (HasChanges()) {
-        if (FindLeft() != m_left.end()) m_left.erase(FindLeft());
-        m_left.push_back({m_file.GetName(), m_captureDate, m_flow.m_imageData.MakeImageSetting()});
-    }
+    SetChangesAside();
     m_settings.reset();
     m_settingIndex = -1;
     m_file = {};
@@ -149,6 +146,13 @@ bool CCaptureFlow::ShownPicture::StoreAllChanges() {
 
 std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::MakeUnstoredSetting(CRawImageFile& file) {
     return CopyChanges() && IsInFile() ? MakeChangedSetting(file) : nullptr;
+}
+
+void CCaptureFlow::ShownPicture::SetChangesAside() {
+    if (!HasChanges()) return;
+    if (FindLeft() != m_left.end()) m_left.erase(FindLeft());
+    m_left.push_back({m_file.GetName(), m_captureDate, m_flow.m_imageData.MakeImageSetting()});
+    DropChanges();
 }
 
 void CCaptureFlow::ShownPicture::DropChanges() {

@@ -39,6 +39,8 @@ public:
     bool HasChanges() const { return CopyChanges() != nullptr; }
     // Stores the changes. Where that fails, the user is asked whether to try again.
     void Leave();
+    // Where they can't be stored: Undo brings them back when the picture is shown again.
+    void SetChangesAside();
     // Those that could not be stored when this picture was left. Null for none.
     const CImageSetting* FindLeftChanges() const;
 

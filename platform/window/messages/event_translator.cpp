@@ -80,6 +80,7 @@ bool IsOutsideClient(const QWidget* receiver, const NativeWindow& window) {
 
 // A disabled window leaves its input to its parent; null when there is none around it that is enabled.
 NativeWindow* EnabledWindow(NativeWindow* window) {
+    if (window && window->m_takesInputAlways && window->m_enabled) return window;
     NativeWindow* enabled = window;
     for (; window; window = window->Parent())
         if (!window->m_enabled) enabled = window->Parent();
@@ -394,6 +395,9 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     if (!window && !capture) return false;
     NativeWindow* target = capture ? capture : EnabledWindow(window);
     if (target != window && !capture && IsPress(*event)) ++s_refusedInput;
+    // The click waits, and what is typed after it is meant for this field.
+    if (target && target->m_takesInputAlways && IsPress(*event) && MessageQueue::Get().IsCollecting())
+        receiver->setFocus(Qt::MouseFocusReason);
     if (!target) {
         event->accept();
         return true;
@@ -548,6 +552,10 @@ bool EventTranslator::DropEvent(NativeWindow& window, QDropEvent* event) {
     files.point = window.ToClient(event->position().toPoint());
     CallGuarded([&] { window.Send(WM_DROPFILES, reinterpret_cast<WPARAM>(&files)); });
     return true;
+}
+
+void LetUserTypeAlways(const CWnd& field) {
+    if (NativeWindow* window = NativeWindow::Find(field.m_hWnd)) window->m_takesInputAlways = true;
 }
 
 int CountRefusedInput() {

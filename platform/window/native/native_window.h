@@ -122,6 +122,8 @@ public:
     HWND m_owner = nullptr;
     LPARAM m_icon = 0;
     bool m_enabled = true;  // in effect
+    // Also when a window around it isn't.
+    bool m_takesInputAlways = false;
     bool m_wantsInput = true;
     bool m_redraw = true;
     int m_border = 0;

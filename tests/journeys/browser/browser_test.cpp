@@ -135,6 +135,24 @@ TEST_F(BrowserJourney, AFileThatIsOpenedThroughALinkedFolderIsListedOnce) {
     });
 }
 
+TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
+    Run([&](User& user) {
+        OpenBrowser(user);
+        CWnd& name = user.Control(Browser(), kNameField);
+        user.Enter(name, "Anna");
+        user.Do([&] {
+            const CInputBlock shot(&Browser());
+            const CPoint middle = name.GetWindowRect().CenterPoint();
+            QWidget* const field = QApplication::widgetAt(middle.x, middle.y);
+            QTest::mouseClick(field, Qt::LeftButton);
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_A, Qt::ControlModifier);
+            QTest::keyClicks(QApplication::focusWidget(), "Ben");
+        });
+        user.WaitUntilIdle();
+        EXPECT_EQ(name.GetWindowText(), "Ben");
+    });
+}
+
 TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"pear", "apple", "plum"}));

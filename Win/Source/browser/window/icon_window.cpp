@@ -20,6 +20,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -119,7 +120,11 @@ void CIconWindow::AttachControls() {
     m_sizeCombo.SubclassDlgItem(kSizeCombo, this);
     m_sizeCombo.SyncMenu(kFirstSizeName);
     m_searchEdit.SubclassDlgItem(kSearchEdit, this);
-    if (!m_isImport) m_nameEdit.SubclassDlgItem(kNewImageNameEdit, this);
+    if (!m_isImport) {
+        m_nameEdit.SubclassDlgItem(kNewImageNameEdit, this);
+        // The next person's name is typed while the last shot of the former one arrives.
+        LetUserTypeAlways(m_nameEdit);
+    }
     DlgItemSetCheck(this, kIncludeTransferredCheck, true);
     DlgItemSetButtonIcon(this, kCropFramesButton, kCropFramesIcon);
 

@@ -133,9 +133,9 @@ void CPreviewWindow::RunCapturePasses() {
 }
 
 // The photographer has released the shutter at the camera.
+// Nobody may be at the screen to answer a question, and the back has room for a few pictures only.
 void CPreviewWindow::FetchReleasedShot() {
-    OfferToSaveTiff();
-    if (IsAppQuitting()) return;
+    LeaveUnasked();
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();
     CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });

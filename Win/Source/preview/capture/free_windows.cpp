@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/remote/server_dialog.h"
@@ -55,6 +56,8 @@ void CFreeWindows::Serve() {
     // The server answers its clients through its window, hidden or not.
     for (const CWnd* window : GetFreeWindows())
         if (WindowIsVisible(window) || window == GetRemoteServerDialog()) ServeWindow(window);
+    if (const CIconViewer* thumbnails = CIconViewer::GetThumbnailsViewer())
+        ServeWindow(thumbnails->GetParent()->GetDlgItem(Viewer::kNewImageNameEdit));
     CloseToolWindows();
     // What would disturb the work is grey as long as the program is busy.
     if (CBusyLock::IsBusy()) ServeWindow(GetApp()->GetMainFrame(), WM_KEYFIRST, WM_COMMAND);

@@ -139,17 +139,18 @@ void CPreviewWindow::OfferToSaveTiff() {
     KeepTiffChanges(true);
 }
 
-void CPreviewWindow::LeaveToClient() {
+void CPreviewWindow::LeaveUnasked() {
     KeepTiffChanges(false);
-    if (!m_pCaptureFlow->StoreChangedSettings())
-        m_capturesLeftToClient.push_back(m_pCaptureFlow->GetCurrentImageSpec());
+    if (m_pCaptureFlow->StoreChangedSettings()) return;
+    m_capturesLeftUnasked.push_back(m_pCaptureFlow->GetCurrentImageSpec());
+    m_pCaptureFlow->SetChangesAside();
 }
 
 bool CPreviewWindow::ConfirmForgettingChanges() const {
     CString files;
     for (const LeftTiff& tiff : m_leftTiffs)
         if (!tiff.isUserAsked) files += "\n" + CString(tiff.file.GetFullPath().c_str());
-    for (const CFileSpec& capture : m_capturesLeftToClient)
+    for (const CFileSpec& capture : m_capturesLeftUnasked)
         files += "\n" + CString(capture.GetFullPath().c_str());
     return files.IsEmpty() ||
            ShowMessageBox(GetLocalizedString(

@@ -111,7 +111,7 @@ bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingInde
     if (const CImageSetting* changes = m_pCaptureFlow->FindLeftChanges()) {
         m_pPreview->BeginHistoryWith(*changes);
         // By now the file may be in another folder.
-        std::erase_if(m_capturesLeftToClient,
+        std::erase_if(m_capturesLeftUnasked,
                       [&](const CFileSpec& left) { return left.GetName() == file.GetName(); });
         SetMainStatusText(kUndoBringsChangesText);
     }
