@@ -129,6 +129,17 @@ bool DoesBrowserKeepSelection() {
     return viewer && viewer->KeepsSelectionFromNewImage();
 }
 
+std::string GetNewImageName() {
+    const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
+    return viewer ? viewer->GetNewImageName().String() : std::string();
+}
+
+void NameNextCapture(const std::string& name) {
+    const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
+    CThumbnailHandlerPC* handler = GetApp()->GetPreviewWindow()->GetThumbnailHandler();
+    if (viewer && handler) handler->SetDestination({{viewer->GetLocation(), name}});
+}
+
 std::int32_t GetBrowserColumnCount() {
     const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
     return viewer ? std::max(viewer->GetColumns(), 1) : 1;

@@ -563,6 +563,8 @@ private:
     std::vector<LeftTiff> m_leftTiffs;
     // Captures whose changes no file could take when a client's picture came.
     std::vector<CFileSpec> m_capturesLeftUnasked;
+    // What stood in the field for it when the back told of the shot. The user may type the next one by now.
+    std::optional<std::string> m_nameOfReleasedShot;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

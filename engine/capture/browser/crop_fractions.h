@@ -7,8 +7,8 @@ class CImageDescription;
 class CRawImageFile;
 struct PicturePart;
 
-// As the user sees the image, turned and mirrored: left and right as fractions of the width, top and bottom of
-// the height. No crop when m_CropX1 is 0.
+// As the user sees the image, turned and mirrored: left and right as fractions of the width, top and bottom
+// of the height. No crop when m_CropX1 is 0.
 struct CropFractions {
     double m_CropX0 = 0;
     double m_CropX1 = 0;

@@ -137,8 +137,8 @@ void CCaptureFlow::ApplyFileSetting(CRawImageFile& file, std::int16_t index) {
     const CImageDescription& framed = tellsFrame ? *setting->GetDescription() : description;
     const FrameId frame = framed.GetFrame();
     const std::int8_t variant = framed.GetFrameVariant();
-    // Shutter, aperture and ISO stay as they are set for the next shot, which may come while somebody looks at
-    // an older one.
+    // Shutter, aperture and ISO stay as they are set for the next shot, which may come while somebody looks
+    // at an older one.
     m_imageData.CopySettingsFrom(*setting);
     ValidateCrop(file, description);
     description.SetFrame(frame);

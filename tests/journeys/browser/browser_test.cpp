@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/shell/busy.h"
+#include "engine/camera/camera.h"
 #include "platform/base/volume.h"
 #include "platform/window/input_block.h"
 #include "simulators/scanner/simulated_scanner.h"
@@ -150,6 +151,27 @@ TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
         });
         user.WaitUntilIdle();
         EXPECT_EQ(name.GetWindowText(), "Ben");
+    });
+}
+
+TEST_F(BrowserJourney, AShotHasTheNameThatStoodThereWhenItWasTaken) {
+    CSimulatedBankBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Choose("File > Close", &Import());
+        ChooseFolder(user, MakeFolder("class", {}));
+        user.Click(user.Control(Browser(), kNameField));
+        user.Press('A', User::kControl);
+        user.Type("Anna");
+        back->PressShutter();
+        user.WaitUntil([] { return Flow().GetCamera()->GetBackStatus() == BackStatus::kImageWaiting; });
+        user.Press('A', User::kControl);
+        user.Type("Ben");
+        user.WaitUntil([&] { return !Listed().empty() && !CBusyLock::IsBusy(); });
+        EXPECT_THAT(Listed(), ElementsAre("Anna 001"));
     });
 }
 

@@ -346,6 +346,29 @@ TEST_F(CameraJourney, TheNextCaptureTakesTheProfileThatWasChosenForTheShownOne) 
     });
 }
 
+TEST_F(CameraJourney, AShotAtTheCameraWaitsForNobodyAtTheScreen) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        const CFileSpec shown = Flow().GetCurrentImageSpec();
+        const std::int32_t exposure = GetImageDescription()->GetExposure();
+        GetImageCorrection()->SetContrast(31);
+        SetFileReadOnly(shown.GetFullPath(), true);
+        // With another exposure than the older one's.
+        GetImageDescription()->SetExposure(exposure + 3);
+        m_back->PressShutter();
+        user.WaitUntil([&] { return Flow().IsCurrentImageSet() && !Flow().IsCurrentImage(shown); });
+        WaitForPicture(user);
+
+        SetFileReadOnly(shown.GetFullPath(), false);
+        user.Do([&] { Form().ShowImage(shown); });
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageDescription()->GetExposure(), exposure + 3);
+        user.Choose("Edit > Undo");
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 31);
+    });
+}
+
 TEST_F(CameraJourney, ACaptureThatIsShownAgainIsSavedWhole) {
     Run([&](User& user) {
         WaitForBack(user);

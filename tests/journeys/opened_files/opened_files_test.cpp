@@ -279,7 +279,7 @@ TEST_F(OpenedFiles, LeaveTheDevicesTheirSettingsWhenTheyTakeTurns) {
     });
 }
 
-TEST_F(OpenedFiles, CanBeSavedBeforeAShotReleasedAtTheCameraTakesTheirPlace) {
+TEST_F(OpenedFiles, KeepTheirChangesWhenAShotReleasedAtTheCameraTakesTheirPlace) {
     Make("slide.tif", "");
     CSimulatedBankBack* back = nullptr;
     Connect([&](SimulatedDevices& devices) {
@@ -289,11 +289,15 @@ TEST_F(OpenedFiles, CanBeSavedBeforeAShotReleasedAtTheCameraTakesTheirPlace) {
         PrepareBack(user, false);
         Open(user, "slide.tif");
         Press(user, kRotateClockwise);
-        user.ExpectBox("save it now", IDYES);
-        user.ExpectFileDialog({InHome("turned.tif")});
+        // Nobody may be at the screen to answer a question.
         back->PressShutter();
         user.WaitUntil([] { return Flow().IsCurrentImageReal(); });
         WaitForPicture(user);
+        user.WaitUntilIdle();
+        Open(user, "slide.tif");
+        user.Choose("Edit > Undo");
+        WaitForPicture(user);
+        SaveAs(user, "turned.tif");
         EXPECT_EQ(GetPixels("turned.tif"), GetPixels("slide.tif", "-rotate 90"));
     });
 }

@@ -198,6 +198,8 @@ void CIconWindow::RunLongCommand(UINT id) {
         case kUpdate:
             return m_viewer->Refresh();
         case kDelete:
+            // A text that was typed last hides pictures.
+            OnSearch();
             m_viewer->DeleteSelected();
             return;
         case kModify:

@@ -136,6 +136,10 @@ void CPreviewWindow::RunCapturePasses() {
 // Nobody may be at the screen to answer a question, and the back has room for a few pictures only.
 void CPreviewWindow::FetchReleasedShot() {
     LeaveUnasked();
+    const std::string name = std::exchange(m_nameOfReleasedShot, std::nullopt).value_or("");
+    // Unless the name was still being typed then.
+    if (!Companions::GetNewImageName().starts_with(name)) Companions::NameNextCapture(name);
+    const ScopeExit forget([this] { m_pThumbnailHandler->SetDestination({}); });
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();
     CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });

@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -137,7 +138,12 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     // The back keeps it until the next poll, unless it has room for one picture only.
     constexpr std::uint64_t betweenKeys = 1500;
     const bool canWait = !IsCurrentBackOfType(BackType::kEdition);
-    if (status == BackStatus::kImageWaiting && !(canWait && IsUserInAMove(betweenKeys))) FetchReleasedShot();
+    if (status == BackStatus::kImageWaiting) {
+        if (!m_nameOfReleasedShot) m_nameOfReleasedShot = Companions::GetNewImageName();
+        if (!canWait || !IsUserInAMove(betweenKeys)) FetchReleasedShot();
+    } else {
+        m_nameOfReleasedShot.reset();
+    }
     if (status == BackStatus::kReadyWithFeature && m_deviceWatch.IsFirstBatteryWarning()) {
         ShowFormMessage(GetLocalizedString(
             "Controller battery is running low - less than 10 minutes use remaining!", 41612));
