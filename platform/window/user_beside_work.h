@@ -11,7 +11,7 @@
 void ServeWindow(const CWnd* window, UINT first = 0, UINT last = 0);
 
 // For a field that only waits to be read: the user can type there while the window around it is blocked.
-void LetUserTypeAlways(const CWnd& field);
+void LetUserTypeAlways(const CWnd& field, bool always = true);
 
 // How often the user has clicked, or pressed a key, in a window that takes no input.
 int CountRefusedInput();

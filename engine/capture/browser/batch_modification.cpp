@@ -275,8 +275,9 @@ private:
         const CropFractions own = GetCropInUse(file);
         const bool keepsCrop = m_options.m_bKeepCrop || (m_options.m_bKeepOwnCrops && IsCrop(own));
         const CImageDescription* inUse = FindDescriptionInUse(file);
-        // The size that it was given belongs to a crop.
-        if (keepsCrop && IsCrop(own) && inUse && inUse->GetZoom() != 100 && inUse->GetResolution() != 0)
+        // The size that it was given belongs to a crop. A setup may be meant to give one to those without.
+        const bool hasSize = inUse && (inUse->GetZoom() != 100 || !m_options.m_bKeepCrop);
+        if (keepsCrop && IsCrop(own) && hasSize && inUse->GetResolution() != 0)
             description.SetZoom(inUse->GetZoom() * description.GetResolution() / inUse->GetResolution());
         SetCropFractions(description, keepsCrop ? own : m_options.m_Crop, file);
         description.SetCaptureType(file.GetShotMode());

@@ -554,8 +554,8 @@ bool EventTranslator::DropEvent(NativeWindow& window, QDropEvent* event) {
     return true;
 }
 
-void LetUserTypeAlways(const CWnd& field) {
-    if (NativeWindow* window = NativeWindow::Find(field.m_hWnd)) window->m_takesInputAlways = true;
+void LetUserTypeAlways(const CWnd& field, bool always) {
+    if (NativeWindow* window = NativeWindow::Find(field.m_hWnd)) window->m_takesInputAlways = always;
 }
 
 int CountRefusedInput() {

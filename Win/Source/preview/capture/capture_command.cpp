@@ -45,7 +45,7 @@ std::int32_t GetErrorCode(CaptureResult result) {
 }
 
 CaptureResult CaptureBesideUser(CCaptureFlow& flow, bool temporary) {
-    const CFreeWindows freeWindows;
+    const CFreeWindows freeWindows(!temporary && IsSeries(GetImageDescription()->GetCaptureType()));
     const CaptureResult result = flow.Capture(temporary);
     // The last clicks haven't been looked at yet.
     CFreeWindows::Serve();

@@ -39,7 +39,13 @@ static void CloseToolWindows() {
     }
 }
 
-CFreeWindows::CFreeWindows() {
+static CWnd* FindNameField() {
+    const CIconViewer* thumbnails = CIconViewer::GetThumbnailsViewer();
+    return thumbnails ? thumbnails->GetParent()->GetDlgItem(Viewer::kNewImageNameEdit) : nullptr;
+}
+
+CFreeWindows::CFreeWindows(bool isSeries) {
+    if (const CWnd* name = FindNameField(); name && isSeries) LetUserTypeAlways(*name, false);
     s_refusedInput = CountRefusedInput();
     const CMainFrame* frame = GetApp()->GetMainFrame();
     // Not the frame itself, which has the menus.
@@ -51,13 +57,16 @@ CFreeWindows::CFreeWindows() {
             m_blocks.emplace_back(window);
 }
 
+CFreeWindows::~CFreeWindows() {
+    if (const CWnd* name = FindNameField()) LetUserTypeAlways(*name);
+}
+
 void CFreeWindows::Serve() {
     if (IsAppQuitting()) return;
     // The server answers its clients through its window, hidden or not.
     for (const CWnd* window : GetFreeWindows())
         if (WindowIsVisible(window) || window == GetRemoteServerDialog()) ServeWindow(window);
-    if (const CIconViewer* thumbnails = CIconViewer::GetThumbnailsViewer())
-        ServeWindow(thumbnails->GetParent()->GetDlgItem(Viewer::kNewImageNameEdit));
+    ServeWindow(FindNameField());
     CloseToolWindows();
     // What would disturb the work is grey as long as the program is busy.
     if (CBusyLock::IsBusy()) ServeWindow(GetApp()->GetMainFrame(), WM_KEYFIRST, WM_COMMAND);

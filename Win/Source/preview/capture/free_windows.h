@@ -9,7 +9,9 @@
 // at once, for the scope of this object: a click that waited would surprise the user later.
 class CFreeWindows {
 public:
-    CFreeWindows();
+    // The progress window of a series takes the keys, so that a name would be cut in two.
+    explicit CFreeWindows(bool isSeries);
+    ~CFreeWindows();
 
     // Handles what the user does there.
     static void Serve();
