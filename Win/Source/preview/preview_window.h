@@ -463,6 +463,7 @@ private:
     bool CanStartCapture();
     bool HasCameraModel();
     void RunCapturePasses();
+    void NoteReleasedShots();
     void FetchReleasedShot();
     void BeginNewImage();
     // Both true when there is an image to show.
@@ -563,8 +564,15 @@ private:
     std::vector<LeftTiff> m_leftTiffs;
     // Captures whose changes no file could take when a client's picture came.
     std::vector<CFileSpec> m_capturesLeftUnasked;
-    // What stood in the field for it when the back told of the shot. The user may type the next one by now.
-    std::optional<std::string> m_nameOfReleasedShot;
+    // Shots that wait in the back, and what stood in the field for the name when it told of them. The user
+    // may type the next one by now.
+    struct ReleasedShots {
+        std::string name;
+        std::int32_t count;
+    };
+    std::optional<ReleasedShots> m_releasedShots;
+    // Of the shot that was fetched just before.
+    std::optional<std::string> m_formerShotName;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

@@ -167,11 +167,12 @@ TEST_F(BrowserJourney, AShotHasTheNameThatStoodThereWhenItWasTaken) {
         user.Press('A', User::kControl);
         user.Type("Anna");
         back->PressShutter();
+        back->PressShutter();
         user.WaitUntil([] { return Flow().GetCamera()->GetBackStatus() == BackStatus::kImageWaiting; });
         user.Press('A', User::kControl);
         user.Type("Ben");
-        user.WaitUntil([&] { return !Listed().empty() && !CBusyLock::IsBusy(); });
-        EXPECT_THAT(Listed(), ElementsAre("Anna 001"));
+        user.WaitUntil([&] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
+        EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Anna 002"));
     });
 }
 

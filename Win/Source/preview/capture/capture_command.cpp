@@ -136,9 +136,13 @@ void CPreviewWindow::RunCapturePasses() {
 // Nobody may be at the screen to answer a question, and the back has room for a few pictures only.
 void CPreviewWindow::FetchReleasedShot() {
     LeaveUnasked();
-    const std::string name = std::exchange(m_nameOfReleasedShot, std::nullopt).value_or("");
+    const std::string current = Companions::GetNewImageName();
+    const std::string name = m_releasedShots ? m_releasedShots->name : current;
+    if (m_releasedShots && --m_releasedShots->count <= 0) m_releasedShots.reset();
     // Unless the name was still being typed then.
-    if (!Companions::GetNewImageName().starts_with(name)) Companions::NameNextCapture(name);
+    const bool isNextName = !current.starts_with(name);
+    if (isNextName) Companions::NameNextCapture(name);
+    m_formerShotName = isNextName ? name : current;
     const ScopeExit forget([this] { m_pThumbnailHandler->SetDestination({}); });
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();

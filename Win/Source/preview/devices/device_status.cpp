@@ -131,18 +131,28 @@ BackStatus CPreviewWindow::PollCamera() {
     return status;
 }
 
+// What follows the last key of a text within this is one move.
+static constexpr std::uint64_t kBetweenKeys = 1500;
+
+// What came while another shot was being fetched was taken before the user began to type on.
+void CPreviewWindow::NoteReleasedShots() {
+    const bool isOfFormer = m_formerShotName && IsUserInAMove(kBetweenKeys);
+    m_releasedShots = {isOfFormer ? *m_formerShotName : Companions::GetNewImageName(),
+                       m_pCamera->CountWaitingPictures()};
+}
+
 void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
     const BackStatus previous = m_deviceWatch.SetStatus(status);
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
     // The back keeps it until the next poll, unless it has room for one picture only.
-    constexpr std::uint64_t betweenKeys = 1500;
     const bool canWait = !IsCurrentBackOfType(BackType::kEdition);
     if (status == BackStatus::kImageWaiting) {
-        if (!m_nameOfReleasedShot) m_nameOfReleasedShot = Companions::GetNewImageName();
-        if (!canWait || !IsUserInAMove(betweenKeys)) FetchReleasedShot();
+        if (!m_releasedShots) NoteReleasedShots();
+        if (!canWait || !IsUserInAMove(kBetweenKeys)) FetchReleasedShot();
     } else {
-        m_nameOfReleasedShot.reset();
+        m_releasedShots.reset();
+        m_formerShotName.reset();
     }
     if (status == BackStatus::kReadyWithFeature && m_deviceWatch.IsFirstBatteryWarning()) {
         ShowFormMessage(GetLocalizedString(
