@@ -168,7 +168,10 @@ TEST_F(BrowserJourney, AShotHasTheNameThatStoodThereWhenItWasTaken) {
         user.Type("Anna");
         back->PressShutter();
         back->PressShutter();
-        user.WaitUntil([] { return Flow().GetCamera()->GetBackStatus() == BackStatus::kImageWaiting; });
+        // A slow machine may have fetched the first one by then.
+        user.WaitUntil([] {
+            return Flow().GetCamera()->GetBackStatus() == BackStatus::kImageWaiting || !Listed().empty();
+        });
         user.Press('A', User::kControl);
         user.Type("Ben");
         user.WaitUntil([&] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });

@@ -32,6 +32,23 @@ class BatchJourney : public ExportStudio {
 protected:
     BatchJourney() { Insert(Holder::SlideFeeder); }
 
+    // Shows the picture and leaves it with that crop.
+    static void Crop(User& user, const char* name, double right) {
+        user.Do([&] { Form().ShowImage(InFolder(name)); });
+        WaitForPicture(user);
+        user.Drag(View(), ToView({0.2, 0.2}), ToView({right, 0.8}));
+        WaitForPicture(user);
+    }
+    // The Modify dialog, in which these pictures are to get a setting.
+    static CWnd& GiveSetting(User& user, const Names& pictures) {
+        SelectOnly(Folder(), pictures);
+        Folder().GetJobOptions().m_GroupOpen.fill(true);
+        PressInBrowser(user, "Modify...");
+        CWnd& dialog = user.WaitForWindow("Modify");
+        user.Click(user.Control(dialog, 1815));
+        return dialog;
+    }
+
     // "a.qvx", "b.qvx" and "c.qvx" in place of one small scan, which is no longer shown.
     static void MakeScans(User& user) {
         user.WaitUntilIdle();
@@ -162,11 +179,7 @@ TEST_F(BatchJourney, TheSettingsOfThePictureThatWasShownAreGivenThoughAnotherOne
             });
             WaitForPicture(user);
             GetImageCorrection()->SetBrightness(17);
-            SelectOnly(Folder(), {"b.qvx"});
-            Folder().GetJobOptions().m_GroupOpen.fill(true);
-            PressInBrowser(user, "Modify...");
-            CWnd& dialog = user.WaitForWindow("Modify");
-            user.Click(user.Control(dialog, 1815));
+            CWnd& dialog = GiveSetting(user, {"b.qvx"});
             user.Select(user.Control(dialog, 2070), entry);
             user.Enter(user.Control(dialog, 1818), "Given");
             user.Do([] { Form().ShowImage(InFolder("c.qvx")); });
@@ -183,30 +196,20 @@ TEST_F(BatchJourney, TheSettingsOfThePictureThatWasShownAreGivenThoughAnotherOne
 TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
     Run([&](User& user) {
         MakeScans(user);
-        const auto crop = [&](const char* name, double right) {
-            user.Do([&] { Form().ShowImage(InFolder(name)); });
-            WaitForPicture(user);
-            user.Drag(View(), ToView({0.2, 0.2}), ToView({right, 0.8}));
-            WaitForPicture(user);
-        };
         const auto getWidth = [](const char* name) {
             return CRawImageFile(InFolder(name)).GetCurrentSetting()->GetDescription()->GetCropWidth();
         };
         const auto getZoom = [](const char* name) {
             return CRawImageFile(InFolder(name)).GetCurrentSetting()->GetDescription()->GetZoom();
         };
-        crop("b.qvx", 0.5);
+        Crop(user, "b.qvx", 0.5);
         GetImageDescription()->SetZoom(84);
-        crop("c.qvx", 0.9);
+        Crop(user, "c.qvx", 0.9);
         GetImageDescription()->SetZoom(46);
         const double own = getWidth("b.qvx");
         GetImageCorrection()->SetBrightness(17);
         for (const int answer : {IDNO, IDYES}) {
-            SelectOnly(Folder(), {"a.qvx", "b.qvx"});
-            Folder().GetJobOptions().m_GroupOpen.fill(true);
-            PressInBrowser(user, "Modify...");
-            CWnd& dialog = user.WaitForWindow("Modify");
-            user.Click(user.Control(dialog, 1815));
+            CWnd& dialog = GiveSetting(user, {"a.qvx", "b.qvx"});
             user.Select(user.Control(dialog, 2070), "Current");
             user.ExpectBox("another crop of their own: 1.", answer);
             user.Click(user.Control(dialog, IDOK));
@@ -226,18 +229,10 @@ TEST_F(BatchJourney, TheSettingsInUseAreGivenThoughACaptureComesDuringTheLastQue
         const auto getDescription = [](const char* name) {
             return *CRawImageFile(InFolder(name)).GetCurrentSetting()->GetDescription();
         };
-        for (const char* name : {"b.qvx", "c.qvx"}) {
-            user.Do([&] { Form().ShowImage(InFolder(name)); });
-            WaitForPicture(user);
-            user.Drag(View(), ToView({0.2, 0.2}), ToView({*name == 'b' ? 0.5 : 0.9, 0.8}));
-            WaitForPicture(user);
-        }
+        Crop(user, "b.qvx", 0.5);
+        Crop(user, "c.qvx", 0.9);
         GetImageDescription()->SetZoom(46);
-        SelectOnly(Folder(), {"b.qvx"});
-        Folder().GetJobOptions().m_GroupOpen.fill(true);
-        PressInBrowser(user, "Modify...");
-        CWnd& dialog = user.WaitForWindow("Modify");
-        user.Click(user.Control(dialog, 1815));
+        CWnd& dialog = GiveSetting(user, {"b.qvx"});
         user.Select(user.Control(dialog, 2070), "Current");
         {
             const MessageBoxAnswers answers([](const MessageBoxRequest&) {
@@ -329,11 +324,7 @@ TEST_F(BatchJourney, ScansKeepTheirColoursWhenTheyGetTheSettingsOfAnOpenedFile) 
             return CRawImageFile(InFolder(name)).GetCurrentSetting()->GetCorrection()->GetInputProfile();
         };
         const auto addSetting = [&](const char* file) {
-            SelectOnly(Folder(), {file});
-            Folder().GetJobOptions().m_GroupOpen.fill(true);
-            PressInBrowser(user, "Modify...");
-            CWnd& dialog = user.WaitForWindow("Modify");
-            user.Click(user.Control(dialog, 1815));
+            CWnd& dialog = GiveSetting(user, {file});
             user.Enter(user.Control(dialog, 1818), "Given");
             user.Click(user.Control(dialog, IDOK));
             WaitForTasks(user);
