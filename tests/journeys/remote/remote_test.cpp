@@ -10,6 +10,8 @@
 #include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
+#include "engine/camera/camera.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/scsi.h"
 #include "engine/imagemodel/image_description.h"
 #include "platform/base/path.h"
@@ -511,6 +513,34 @@ TEST_F(RemoteJourney, ABackThatExposesByItselfTakesNoExposure) {
                                           }));
         EXPECT_EQ(response->m_lLumiVistaErrorCode, eErrorLumiVistaExposureInvalid);
         EXPECT_FALSE(View().HasImage());
+    });
+}
+
+// What was set at the back has to be read before it takes other settings.
+TEST_F(RemoteJourney, AShotRightAfterAChangeAtTheBackHasTheClientsExposure) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        const CEventGetCameraSetupResponse offered = GetSetup(*client);
+        const auto shoot = [&](const std::function<void()>& before) {
+            user.Do([&] {
+                before();
+                Wish wish = IntoShoot("Vase");
+                wish.m_sISO = "10000";
+                wish.m_nShutterSpeed = CodeOf(offered.m_ShutterSpeeds, "1/500");
+                client->Send(kSingleShot, std::move(wish));
+            });
+            ExpectSuccess(client->Receive());
+            WaitForPicture(user);
+            return GetGValue(user.GetPixel(View(), ToView({0.5, 0.2})));
+        };
+        const int usual = shoot([] {});
+        const int after = shoot([&] {
+            dynamic_cast<CSimulatedBankBack&>(*m_back).SetIso(100);
+            BackStatusReport report;
+            static_cast<void>(Flow().GetCamera()->GetProtocol()->GetStatus(0, report));
+        });
+        EXPECT_NEAR(after, usual, 6);
     });
 }
 
