@@ -375,6 +375,7 @@ public:
     // 0 without live video.
     std::uint16_t GetLiveVideoCapabilities() const;
     bool IsLiveVideoOn() const;
+    bool HasPictureBesideLiveVideo() const;
     // Pointing at the picture, and its levels. Waits for the calibration, which it uses.
     CBackLiveVideo& GetLiveVideo();
     void InitLiveVideoGeometry();

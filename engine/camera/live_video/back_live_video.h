@@ -30,6 +30,8 @@ public:
     bool IsOn() const { return m_isOn; }
     bool SwitchOn();
     void SwitchOff();
+    // Released at the camera since the start. The back has room for a few of them only.
+    bool HasNewPicture() const;
     void StopLiveTransfer();
     // The body takes a new aperture only then, while the picture stands still.
     void Restart();
@@ -82,6 +84,7 @@ private:
     bool m_settingsChanged = true;
 
     bool m_isOn = false;
+    std::int32_t m_picturesAtStart = 0;
     Transfer m_transfer = Transfer::kNone;
     bool m_fillsSecondHalf = false;
     std::size_t m_bytesRequested = 0;

@@ -16,6 +16,10 @@ bool CCamera::IsLiveVideoOn() const {
     return m_liveVideo->IsOn();
 }
 
+bool CCamera::HasPictureBesideLiveVideo() const {
+    return m_liveVideo->HasNewPicture();
+}
+
 CBackLiveVideo& CCamera::GetLiveVideo() {
     WaitForPreparation();
     return *m_liveVideo;

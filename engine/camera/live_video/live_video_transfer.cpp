@@ -25,7 +25,14 @@ bool CBackLiveVideo::SwitchOn() {
     m_nLastFrameTicks.reset();
     if (IsBackSimulated()) return false;
     if (m_camera.BodyHasApertureControl()) (void)GetBack().SetAperture(m_camera.GetLiveAperture(), true);
+    // An old back counts the frames with them.
+    m_picturesAtStart = IsBankBack() ? m_camera.CountWaitingPictures() : 0;
     return m_isOn = GetBack().StartLiveVideo(true) == BackResult::kOK;
+}
+
+bool CBackLiveVideo::HasNewPicture() const {
+    return m_isOn && IsBankBack() && !GetBack().IsBusy() &&
+           m_camera.CountWaitingPictures() > m_picturesAtStart;
 }
 
 void CBackLiveVideo::SwitchOff() {

@@ -541,6 +541,18 @@ TEST_F(LiveJourney, ACaptureEndsTheVideo) {
     });
 }
 
+// The back would lose all but the first few.
+TEST_F(LiveJourney, ShotsAtTheCameraArriveAtOnceAndEndTheVideo) {
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        const CWnd& window = StartLive(user);
+        user.Do([] { Form().SetForegroundWindow(); });
+        m_back->PressShutter();
+        user.WaitUntil([] { return Flow().IsCurrentImageSet(); });
+        EXPECT_FALSE(window.IsWindowVisible());
+    });
+}
+
 TEST_F(LiveJourney, EndsWithAMessageWhenTheBackIsUnplugged) {
     ConnectBack<CSimulatedBankBack>();
     Run([&](User& user) {

@@ -118,6 +118,8 @@ void CPreviewWindow::ReadSettingsOfBack() {
 }
 
 BackStatus CPreviewWindow::PollCamera() {
+    // A back gives no picture away while it sends video.
+    if (m_pCamera->HasPictureBesideLiveVideo()) Companions::CloseLiveVideo();
     const BackStatus status = m_pCaptureFlow->PollCameraStatus();
     if (IsAppQuitting()) return BackStatus::kReady;
     const BackStart start = m_deviceWatch.FollowStart(status, m_pCaptureFlow->IsCameraReady());
