@@ -1,10 +1,13 @@
 // The properties window: what it shows of a file, and what it changes there.
+#include <QApplication>
+#include <QTest>
 #include <fstream>
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/browser/properties/capture_texts.h"
 #include "Win/Source/browser/properties/info_lists.h"
 #include "Win/Source/browser/window/icon_info_tip.h"
+#include "Win/Source/shell/busy.h"
 #include "engine/capture/browser/crop_fractions.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/pipeline/source/scanner.h"
@@ -160,6 +163,34 @@ TEST_F(Properties, TheWindowStaysUnderTheTypingWhenItsFileIsMovedAway) {
         user.MainWindow().SetForegroundWindow();
         user.WaitUntil([&] { return !window.IsWindowVisible(); });
         user.WaitUntilIdle();
+    });
+}
+
+TEST_F(Properties, ACaptionIsTypedWhileAShotArrives) {
+    Run([&](User& user) {
+        const CFileSpec spec = MakeFileSpec(MakeFolder("day", {"one"}) + "one.qvx");
+        ChooseFolder(user, spec.GetPath());
+        CWnd& window = OpenProperties(user, 0);
+        const auto readCaption = [&] { return CRawImageFile(spec).GetIPTCTag(CTagIPTC::kCaption).GetText(); };
+        const auto clickInto = [](const CWnd& field) {
+            const CPoint middle = field.GetWindowRect().CenterPoint();
+            QTest::mouseClick(QApplication::widgetAt(middle.x, middle.y), Qt::LeftButton);
+        };
+        user.Do([&] {
+            const CBusyLock shot;
+            clickInto(Caption(window));
+            QTest::keyClicks(QApplication::focusWidget(), "Harbour");
+        });
+        user.WaitUntilIdle();
+        EXPECT_EQ(Caption(window).GetWindowText(), "Harbour");
+
+        // The file waits for the end of the shot.
+        user.Do([&] {
+            const CBusyLock shot;
+            clickInto(user.Control(window, kByline));
+            EXPECT_EQ(readCaption(), "");
+        });
+        user.WaitUntil([&] { return readCaption() == "Harbour"; });
     });
 }
 

@@ -109,7 +109,7 @@ void CQvxInfoWindow::OnIllegalName() {
 
 void CQvxInfoWindow::RenameFile() {
     const CString name = m_nameEdit.GetWindowText();
-    if (!m_file || !m_isActive || !IsWindowVisible() || name == m_shownName) return;
+    if (!m_file || !m_isActive || !IsWindowVisible() || name == m_shownName || PostponeWriting()) return;
     // First, so that the window follows the file when it is told the new name.
     ResetName();
     if (EndsWithNoCase(name, kReservedNameEnding))

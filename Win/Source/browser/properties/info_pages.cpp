@@ -11,6 +11,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/controls/notifications.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -76,7 +77,7 @@ const MessageMap& CQvxGeneralInfo::GetMessageMap() const {
             On::Clicked(kAddKeyword, &CQvxGeneralInfo::OnAddKeyword),
             On::Clicked(kRemoveKeywords, &CQvxGeneralInfo::OnRemoveKeywords),
             On::Control(LBN_SELCHANGE, kKeywords, &CQvxGeneralInfo::UpdateButtons),
-            On::ControlRange(EN_KILLFOCUS, kByline, kCaption, &CQvxGeneralInfo::CommitFields),
+            On::ControlRange(EN_KILLFOCUS, kByline, kCaption, &CQvxGeneralInfo::OnFieldLeft),
             On::Notify(UDM_TOOLTIP_DISPLAY, 0, &CQvxGeneralInfo::OnToolTipText),
         });
     return map;
@@ -94,6 +95,9 @@ bool CQvxGeneralInfo::OnInitDialog() {
     m_byline.SetOwnerWindow(&m_owner);
     m_copyright.SetOwnerWindow(&m_owner);
     m_caption.SetOwnerWindow(&m_owner);
+    // While shots arrive, somebody describes the former ones.
+    for (const Field& field : m_fields)
+        LetUserTypeAlways(field.edit);
     return false;
 }
 
@@ -172,6 +176,10 @@ void CQvxGeneralInfo::UpdateButtons() {
 
 void CQvxGeneralInfo::LayOut() {
     SetBottom(m_caption, GetClientRect().bottom, kLeastCaptionHeight);
+}
+
+void CQvxGeneralInfo::OnFieldLeft() {
+    if (HasNewText() && !m_owner.PostponeWriting()) CommitFields();
 }
 
 void CQvxGeneralInfo::OnAddKeyword() {

@@ -61,6 +61,7 @@ private:
     };
 
     const MessageMap& GetMessageMap() const override;
+    void OnFieldLeft();
     void OnAddKeyword();
     void OnRemoveKeywords();
     void OnToolTipText(NMHDR* notification);

@@ -14,6 +14,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/commands/command_ids.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/application/application_services.h"
@@ -44,6 +45,9 @@ constexpr int kCascadeStep = 20;
 constexpr int kLeastHeight = 220;
 constexpr int kScreenMargin = 40;
 constexpr int kMargin = 7;
+
+constexpr std::uintptr_t kWriteTimer = 1;
+constexpr UINT kWriteMilliseconds = 200;
 
 // Below and beside the last one, and from the edge again where the window would leave the screen.
 CPoint GetNextCascadePosition(CSize window) {
@@ -116,6 +120,7 @@ bool CQvxInfoWindow::OnInitDialog() {
     DlgItemShow(this, kPageTitle, m_isReadOnly);
     m_nameEdit.SubclassDlgItem(kName, this);
     m_nameEdit.EnableWindow(!m_isReadOnly);
+    LetUserTypeAlways(m_nameEdit);
     m_thumbnail = std::make_unique<CThumbnail>();
     m_thumbnail->SubclassDlgItem(kThumbnail, this);
     m_initialWidth = GetWindowRect().Width();
@@ -253,6 +258,19 @@ bool CQvxInfoWindow::ReloadThumbnail() {
 
 void CQvxInfoWindow::CommitFields() {
     m_generalPage->CommitFields();
+}
+
+bool CQvxInfoWindow::PostponeWriting() {
+    const bool isBusy = CBusyLock::IsBusy();
+    isBusy ? (void)SetTimer(kWriteTimer, kWriteMilliseconds) : (void)KillTimer(kWriteTimer);
+    return isBusy;
+}
+
+void CQvxInfoWindow::OnTimer(std::uintptr_t id) {
+    if (id != kWriteTimer) return CToolWindow::OnTimer(id);
+    if (PostponeWriting()) return;
+    if (GetFocus() != &m_nameEdit) RenameFile();
+    CommitFields();
 }
 
 bool CQvxInfoWindow::FinishFields() {

@@ -47,6 +47,8 @@ public:
     void SelectLastSetting();
     // A text that is being typed goes to the file.
     void CommitFields();
+    // Beside a shot no file is changed: true then, and what was typed is written afterwards.
+    bool PostponeWriting();
     // For the end of the window or the program: false when one can't be, and the user learns it only now.
     bool FinishFields();
     void UpdateWindowMenuItem(bool add);
@@ -78,6 +80,7 @@ protected:
     void OnClose() override;
     void OnDestroy() override;
     void OnActivate(UINT state, CWnd* other, bool minimized) override;
+    void OnTimer(std::uintptr_t id) override;
     void OnSize(UINT type, int width, int height) override;
     void OnGetMinMaxInfo(MINMAXINFO* info) override;
     void OnSysCommand(UINT command, LPARAM lParam) override;
