@@ -162,6 +162,8 @@ void RunFocusCalibration(CScannerSCSI& scanner, CWnd* owner) {
                                                       ? std::make_unique<CCedarFocusCaliDlg>(choices, owner)
                                                       : std::make_unique<CFocusCaliDlg>(choices, owner);
     if (!IsAccepted(*dialog)) return;
+    // The scanner of now is the one that must stay until the end.
+    (void)scanner.CheckSerialNumber();
 
     CFocusRun run(scanner, choices);
     const bool succeeded = run.Run();
