@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/preview/form_codes.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
@@ -73,6 +74,10 @@ void SetRemoteRequestRunning(bool running) {
 
 void ResumeRemoteEvents() {
     if (CMainFrame* frame = GetApp() ? GetApp()->GetMainFrame() : nullptr) frame->ResumeRemoteEvents();
+}
+
+void ShowNoticesSoon() {
+    if (CPreviewWindow* form = GetMainPreviewWindow()) form->PostMessage(kMessageShowNotices);
 }
 
 void ShowFormMessage(const char* text) {

@@ -41,6 +41,8 @@ void ResumeRemoteEvents();
 // A box with an OK button, owned by the form; nothing during a remote request.
 void ShowFormMessage(const char* text);
 void ReportNotLoaded(const CFileSpec& file, const CString& reason = {});
+// For CNoticesForLater: as soon as the program is free again.
+void ShowNoticesSoon();
 // Closes the progress window of the image data, if it is shown.
 void EndShownProgress();
 // For the catch (...) block of a command: ends the progress and tells the user what was thrown.

@@ -4,7 +4,7 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/system/tone_generator.h"
 #include "Win/Source/preview/companion_windows.h"
-#include "Win/Source/preview/form_codes.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -43,9 +43,7 @@ bool CApp::OnIdle(long count) {
     if (m_nIdleDepth == 1) {
         // What needs no answer waits: the photographer may be far from the computer, and the back has room
         // for a few shots only.
-        const CNoticesForLater notices([this] {
-            if (CPreviewWindow* window = GetPreviewWindow()) window->PostMessage(kMessageShowNotices);
-        });
+        const CNoticesForLater notices(ShowNoticesSoon);
         DoPeriodicWork(*form);
         form->FollowDevice();
     }

@@ -23,6 +23,7 @@
 #include "platform/window/controls/combo_box.h"
 #include "platform/window/controls/static.h"
 #include "platform/window/controls/tab_control.h"
+#include "platform/window/dialogs/message_box.h"
 #include "platform/window/dialogs/property_sheet.h"
 #include "platform/window/drawing/icons.h"
 #include "simulators/back/bank_back.h"
@@ -649,6 +650,22 @@ TEST_F(CameraJourney, ABackWithRoomForOnePictureIsReadAlsoWhileTheUserDraws) {
         }
         user.Do([] { ReleaseCapture(); });
         WaitForPicture(user);
+    });
+}
+
+// Who is at the camera goes on, whatever stands on the screen.
+TEST_F(CameraJourney, ShotsComeWhileTheFailureOfACaptureIsTold) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        int told = 0;
+        const MessageBoxAnswers answers([&](const MessageBoxRequest&) {
+            ++told;
+            EXPECT_FALSE(CBusyLock::IsBusy());
+            return IDOK;
+        });
+        dynamic_cast<CSimulatedBankBack&>(*m_back).FailNextShot(1);
+        Press(user, kCaptureButton);
+        user.WaitUntil([&] { return told == 1; });
     });
 }
 

@@ -4,6 +4,7 @@
 #include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
@@ -111,6 +112,9 @@ bool CPreviewWindow::HasCameraModel() {
 // One, unless a debug switch repeats it.
 void CPreviewWindow::RunCapturePasses() {
     const CWaitCursor wait;
+    // Nobody fetches the shots at the camera while a command shows a box.
+    std::optional<CNoticesForLater> notices;
+    if (IsCameraMode()) notices.emplace(ShowNoticesSoon);
     const CDeviceCommand command;
     try {
         SelectCropTool();
