@@ -559,6 +559,7 @@ private:
     FrameId m_customFrame = kNoFrame;
     FrameId m_frameOfHolder = kNoFrame;
     std::int32_t m_holderOfPreview = 0;
+    InsertedHolder m_holderTypeOfPreview = kHolderNone;
     std::int16_t m_placeOfPreview = 0;
     bool m_bCurrentUnprocessed = false;
     bool m_bLoadedProcessed = false;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/devices/device_manager.h"
@@ -136,18 +137,22 @@ ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEvent
     ScanStatus status = m_imageData.GetActiveSource() ? ScanStatus::kOK : ScanStatus::kNotConnected;
     if (CScannerSCSI* scanner = GetFilmScanner()) {
         SelectScannerProfile(*scanner);
-        const CImageDescription& description = *m_imageData.GetDescription();
-        const std::int32_t holder = scanner->GetHolderType();
+        CImageDescription& description = *m_imageData.GetDescription();
         const FrameId frame = description.GetFrame();
         // A scanner that answers again right after would scan the former frame.
         const bool isThere = scanner->GetNoFeederMoves() || scanner->EnsureConnected();
+        // The next feeder may have fewer places.
+        const std::int32_t places = scanner->GetHolderSlotCount();
+        if (places > 0 && description.GetFeederPosition() > places) description.SetFeederPosition(1);
         status = isThere ? RecognizeFrame(*scanner, kModeFrameID) : scanner->GetConnectionFailure();
         if (status == ScanStatus::kOK && m_preferences.GetAutoFrame()) KeepCustomFrame(frame);
         // One that the user hasn't let it look at may be any.
         m_holderOfPreview =
             m_preferences.GetAutoFrame() ? DescribeHolder(*scanner, scanner->GetHolderCode()) : 0;
         m_placeOfPreview = description.GetFeederPosition();
-        if (onEvent && (holder != scanner->GetHolderType() || frame != description.GetFrame())) {
+        const InsertedHolder holder = scanner->GetHolderType();
+        const bool hasOtherHolder = std::exchange(m_holderTypeOfPreview, holder) != holder;
+        if (onEvent && (hasOtherHolder || frame != description.GetFrame())) {
             onEvent(ScanEvent::kFrameChanged, description.GetFrame());
         }
     }

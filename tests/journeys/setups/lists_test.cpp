@@ -482,6 +482,25 @@ TEST_F(BatchJourney, TheFeederBringsEachFramesSlideForItsPreviewAndScan) {
     });
 }
 
+TEST_F(BatchJourney, AFeederWithFewerPlacesBeginsAtItsFirst) {
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&scanner](SimulatedDevices& devices) {
+        scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::BatchFeeder});
+    });
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        CWnd& position = user.Control(OpenBatch(user), 1468);
+        user.Enter(position, "12");
+        for (const Holder holder : {Holder::BatchFeeder, Holder::Strip24x36x4, Holder::SlideFeeder}) {
+            scanner->Load(holder, Film::Slide);
+            Press(user, kCaptureButton);
+            EXPECT_TRUE(View().HasImage());
+            EXPECT_EQ(position.IsWindowEnabled(), holder != Holder::Strip24x36x4);
+        }
+        EXPECT_EQ(position.GetWindowText(), "1");
+    });
+}
+
 TEST_F(BatchJourney, AVolumesAccountCountsIn64BitsLessTheFilesThatAreReplaced) {
     WriteOlderFile("old.tif");
     std::filesystem::create_directory(HostInHome("card"));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_fetcher.h"
@@ -80,7 +81,9 @@ void CIconViewer::SelectOnly(std::int32_t index) {
 bool CIconViewer::KeepsSelectionFromNewImage() {
     const CWnd* const active = CWnd::GetActiveWindow();
     m_bSelectionInDoubt = active != AfxGetMainWnd();
-    return active && m_bSelectionInDoubt && CountSelected() > 1;
+    // The desktop's file dialog is none of the program's windows.
+    const bool isUserHere = active || IsModalDialogOpen();
+    return isUserHere && m_bSelectionInDoubt && CountSelected() > 1;
 }
 
 bool CIconViewer::IsSelectionInDoubt() const {
