@@ -198,10 +198,10 @@ void CPreview::FinishZoom() {
 
 bool CPreview::IsFitted() const {
     const CSize fitted = GetZoomedSize(GetFitZoom());
-    // An output size that was changed since has another fitting zoom, which is rounded differently. So is its
-    // own last pixel, which the zoom enlarges.
+    // An output size that was changed since has another fitting zoom, which is rounded differently. So are the
+    // last pixels of the former size and of this one, which the zoom enlarges.
     const auto isNear = [](int length, int expected, int base) {
-        return std::abs(length - expected) <= 1 + base / 1000 + expected / base;
+        return std::abs(length - expected) <= 1 + base / 1000 + 2 * expected / base;
     };
     return isNear(m_rcImage.Width(), fitted.cx, m_szBaseImage.cx) &&
            isNear(m_rcImage.Height(), fitted.cy, m_szBaseImage.cy);
