@@ -8,6 +8,7 @@
 #include <optional>
 #include <span>
 
+#include "Win/Source/browser/capture_destination.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "platform/base/string.h"
 
@@ -53,12 +54,10 @@ public:
     void KeepName(const CFileSpec& taken) override;
     std::vector<std::string> GetKeptNames(const CFileSpec& folder) const override;
     std::int64_t GetFreeSpaceKB() override;
-    struct Destination {
-        CFileSpec folder;
-        std::string name;
-    };
     // For new captures, in place of the shown folder and of the name in its window.
-    void SetDestination(std::optional<Destination> destination) { m_destination = std::move(destination); }
+    void SetDestination(std::optional<CaptureDestination> destination) {
+        m_destination = std::move(destination);
+    }
     // The files that went leave the model. False when one has stayed; files that are gone already don't
     // count.
     bool DeleteFilesToRecycleBin(std::span<CRawImageFile* const> images);
@@ -148,7 +147,7 @@ private:
     CThumbnailHandlerPC* GetFolderHandler() const;
 
     CIconViewer* m_pView = nullptr;
-    std::optional<Destination> m_destination;
+    std::optional<CaptureDestination> m_destination;
     CWnd* m_pDialogParent = nullptr;
     bool m_bBankWindow = false;
     // Where images were last saved to; remembered between runs.

@@ -129,15 +129,10 @@ bool DoesBrowserKeepSelection() {
     return viewer && viewer->KeepsSelectionFromNewImage();
 }
 
-std::string GetNewImageName() {
+CaptureDestination GetDestination() {
     const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
-    return viewer ? viewer->GetNewImageName().String() : std::string();
-}
-
-void NameNextCapture(const std::string& name) {
-    const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
-    CThumbnailHandlerPC* handler = GetApp()->GetPreviewWindow()->GetThumbnailHandler();
-    if (viewer && handler) handler->SetDestination({{viewer->GetLocation(), name}});
+    if (!viewer) return {};
+    return {viewer->GetLocation(), viewer->GetNewImageName().String()};
 }
 
 std::int32_t GetBrowserColumnCount() {

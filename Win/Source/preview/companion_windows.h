@@ -3,11 +3,11 @@
 // What the form tells the windows beside it, and asks of them. A window that does not exist is told nothing.
 
 #include <cstdint>
-#include <string>
 
 class CFileSpec;
 class CThumbnailHandler;
 class CWnd;
+struct CaptureDestination;
 struct CaptureWindows;
 
 namespace Companions {
@@ -45,10 +45,8 @@ void FollowDeviceMode(bool cameraImage, bool cameraDevice);
 void ConnectBrowser(bool connect);
 void ScrollBrowserTo(const CFileSpec& file);
 bool DoesBrowserKeepSelection();
-// That of the next captures.
-std::string GetNewImageName();
-// In place of it, until the thumbnail handler's destination is reset.
-void NameNextCapture(const std::string& name);
+// The folder and the name of the next captures.
+CaptureDestination GetDestination();
 // How many images a step up or down passes.
 std::int32_t GetBrowserColumnCount();
 // The model of the images inside a camera back; null without its window.

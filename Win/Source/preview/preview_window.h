@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "Win/Source/browser/capture_destination.h"
 #include "Win/Source/framework/state_vector.h"
 #include "Win/Source/preview/devices/device_watch.h"
 #include "Win/Source/preview/form_codes.h"
@@ -564,15 +565,15 @@ private:
     std::vector<LeftTiff> m_leftTiffs;
     // Captures whose changes no file could take when a client's picture came.
     std::vector<CFileSpec> m_capturesLeftUnasked;
-    // Shots that wait in the back, and what stood in the field for the name when it told of them. The user
-    // may type the next one by now.
+    // Shots that wait in the back, and where new captures went when it told of them. The user may choose the
+    // next folder or type the next name by now.
     struct ReleasedShots {
-        std::string name;
+        CaptureDestination destination;
         std::int32_t count;
     };
     std::optional<ReleasedShots> m_releasedShots;
-    // Of the shot that was fetched just before.
-    std::optional<std::string> m_formerShotName;
+    // Where the shot went that was fetched just before.
+    std::optional<CaptureDestination> m_formerShot;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

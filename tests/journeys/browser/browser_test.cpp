@@ -154,7 +154,7 @@ TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
     });
 }
 
-TEST_F(BrowserJourney, AShotHasTheNameThatStoodThereWhenItWasTaken) {
+TEST_F(BrowserJourney, AShotGetsTheNameAndTheFolderOfTheMomentInWhichItWasTaken) {
     CSimulatedBankBack* back = nullptr;
     Connect([&](SimulatedDevices& devices) {
         back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
@@ -174,8 +174,12 @@ TEST_F(BrowserJourney, AShotHasTheNameThatStoodThereWhenItWasTaken) {
         });
         user.Press('A', User::kControl);
         user.Type("Ben");
-        user.WaitUntil([&] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
-        EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Anna 002"));
+        user.Do([&] { Browser().GetIconViewer()->GoToLocation(MakeFileSpec(MakeFolder("next", {}))); });
+        user.WaitUntil([&] {
+            return std::filesystem::exists(HostInHome("class/Anna 002.qvx")) && !CBusyLock::IsBusy();
+        });
+        EXPECT_TRUE(std::filesystem::exists(HostInHome("class/Anna 001.qvx")));
+        EXPECT_TRUE(std::filesystem::is_empty(HostInHome("next")));
     });
 }
 

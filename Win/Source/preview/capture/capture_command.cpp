@@ -140,13 +140,15 @@ void CPreviewWindow::RunCapturePasses() {
 // Nobody may be at the screen to answer a question, and the back has room for a few pictures only.
 void CPreviewWindow::FetchReleasedShot() {
     LeaveUnasked();
-    const std::string current = Companions::GetNewImageName();
-    const std::string name = m_releasedShots ? m_releasedShots->name : current;
+    const CaptureDestination current = Companions::GetDestination();
+    CaptureDestination taken = m_releasedShots ? m_releasedShots->destination : current;
     if (m_releasedShots && --m_releasedShots->count <= 0) m_releasedShots.reset();
-    // Unless the name was still being typed then.
-    const bool isNextName = !current.starts_with(name);
-    if (isNextName) Companions::NameNextCapture(name);
-    m_formerShotName = isNextName ? name : current;
+    // The name was still being typed then.
+    if (current.name.starts_with(taken.name)) taken.name = current.name;
+    if (!FileOrFolderExists(taken.folder.GetFullPath())) taken.folder = current.folder;
+    if (taken.name != current.name || !taken.folder.IsEqual(current.folder))
+        m_pThumbnailHandler->SetDestination(taken);
+    m_formerShot = taken;
     const ScopeExit forget([this] { m_pThumbnailHandler->SetDestination({}); });
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();

@@ -138,8 +138,8 @@ static constexpr std::uint64_t kBetweenKeys = 1500;
 
 // What came while another shot was being fetched was taken before the user began to type on.
 void CPreviewWindow::NoteReleasedShots() {
-    const bool isOfFormer = m_formerShotName && IsUserInAMove(kBetweenKeys);
-    m_releasedShots = {isOfFormer ? *m_formerShotName : Companions::GetNewImageName(),
+    const bool isOfFormer = m_formerShot && IsUserInAMove(kBetweenKeys);
+    m_releasedShots = {isOfFormer ? *m_formerShot : Companions::GetDestination(),
                        m_pCamera->CountWaitingPictures()};
 }
 
@@ -154,7 +154,7 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
         if (!canWait || !IsUserInAMove(kBetweenKeys)) FetchReleasedShot();
     } else {
         m_releasedShots.reset();
-        m_formerShotName.reset();
+        m_formerShot.reset();
     }
     if (status == BackStatus::kReadyWithFeature && m_deviceWatch.IsFirstBatteryWarning()) {
         ShowFormMessage(GetLocalizedString(
