@@ -161,6 +161,8 @@ public:
     bool IsOccupied();
     // At idle time, too: as the poll, it doesn't wait long for the back.
     std::int32_t CountWaitingPictures();
+    // Taken at the camera, and not fetched yet.
+    bool HasPictureOfCamera();
     BackStatus GetBackStatus() const { return m_nBackStatus; }
     // Setting it is refused while live video runs.
     bool SetBusy(bool busy);
@@ -467,7 +469,6 @@ private:
     BackStatus PollStartedBack(const BackStatusReport& report);
     BackStatus GetWorkingStatus(const BackStatusReport& report) const;
     bool WelcomeRestartedBack();
-    bool HasPictureOfCamera();
     bool FindWaitingPicture();
 
     bool SetUpSensor(std::int32_t variant, ImageSize size, bool shiftedMargins);

@@ -487,6 +487,7 @@ CWnd* CWnd::SetFocus() {
 }
 
 CWnd* CWnd::GetFocus() {
+    if (CWnd* field = FromHandle(EventTranslator::GetTypedField())) return field;
     if (QWidget* focus = QApplication::focusWidget()) return ObjectOf(NativeWindow::FromWidget(focus));
     return GetActiveWindow();
 }

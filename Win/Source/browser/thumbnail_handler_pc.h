@@ -84,6 +84,7 @@ public:
     void UpdateStatus() override;
     std::unique_ptr<CProgress> CreateProgress() override;
     std::shared_ptr<void> HoldPreview() override;
+    void FetchPicturesOfCamera() override;
 
     // --- Property windows, one for each file (info_window_map.cpp) ---
 

@@ -7,6 +7,7 @@
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -112,6 +113,16 @@ std::shared_ptr<void> CThumbnailHandlerPC::HoldPreview() {
     // The files of a transfer appear in the other browser too.
     const CThumbnailHandlerPC* folder = GetFolderHandler();
     return std::make_shared<CPreviewHold>(folder ? folder->m_pView : m_pView);
+}
+
+void CThumbnailHandlerPC::FetchPicturesOfCamera() {
+    CPreviewWindow* const form = GetMainPreviewWindow();
+    constexpr int mostPictures = 4;
+    for (int picture = 0; picture < mostPictures && form && !IsAppQuitting(); ++picture) {
+        const BackStatus status = form->PollDeviceStatus();
+        form->HandleDeviceStatus(status);
+        if (status != BackStatus::kImageWaiting) break;
+    }
 }
 
 void CThumbnailHandlerPC::ReloadShownImage() {

@@ -87,14 +87,22 @@ public:
 
 private:
     bool TransferAll(const std::vector<BankImage>& images) {
-        const CSuspendedFlow suspended(m_flow);
-        CBackImageExporter exporter(m_flow.GetCamera());
+        std::optional<CSuspendedFlow> suspended(m_flow);
+        std::optional<CBackImageExporter> exporter(m_flow.GetCamera());
         bool allTransferred = true;
         for (std::size_t i = 0; i < images.size(); ++i) {
             if (m_mayContinue == false || m_progress.CheckCancel()) return false;
+            // The back has room for a few new pictures only, or would read this one over the last of them.
+            if (m_flow.GetCamera()->HasPictureOfCamera()) {
+                exporter.reset();
+                suspended.reset();
+                m_bank.FetchPicturesOfCamera();
+                suspended.emplace(m_flow);
+                exporter.emplace(m_flow.GetCamera());
+            }
             m_progress.SetSubRange(static_cast<double>(i) / images.size(),
                                    static_cast<double>(i + 1) / images.size());
-            allTransferred &= Transfer(exporter, images[i], i);
+            allTransferred &= Transfer(*exporter, images[i], i);
         }
         return allTransferred;
     }

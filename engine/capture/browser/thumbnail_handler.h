@@ -338,6 +338,8 @@ protected:
     std::vector<CFileSpec> GetFilesOfJob(const CThumbnailJobOptions& options);
     // As long as the result lives, nothing is rendered and no other command starts.
     virtual std::shared_ptr<void> HoldPreview() { return nullptr; }
+    // Those that were taken there during a long command.
+    virtual void FetchPicturesOfCamera() {}
     // After the file of the controller's current image has changed.
     virtual void ReloadShownImage();
     // For the destructor of a derived class: afterwards neither the controller nor a task uses this model.

@@ -40,6 +40,14 @@ struct Passing {
 };
 Passing* s_passing = nullptr;
 
+// The field that has the focus of its window, for the key that the program is handling now.
+struct TypedField {
+    HWND field;
+    // Another window may have come to the front since the key was pressed.
+    const QWidget* focus;
+};
+std::optional<TypedField> s_typedField;
+
 bool s_handlesInput = false;
 // At the newest event, which the program may not have been given yet.
 HeldKeys s_newestKeys;
@@ -200,12 +208,18 @@ std::shared_ptr<QEvent> Borrow(QEvent* event) {
 // While the program handles a message, it is told of the keys and the mouse as they were then.
 class MomentOfMessage {
 public:
-    explicit MomentOfMessage(const InputEvent& input) : m_handling(input.keys.has_value()) {
+    explicit MomentOfMessage(const InputEvent& input)
+        : m_handling(input.keys.has_value()), m_formerField(s_typedField) {
         EventTranslator::TakeOverState(input);
+        const auto* receiver = qobject_cast<const QWidget*>(input.receiver);
+        if (receiver && IsKeyMessage(input.message.message) && receiver->window()->focusWidget() == receiver)
+            s_typedField = {input.message.hwnd, QApplication::focusWidget()};
     }
+    ~MomentOfMessage() { s_typedField = m_formerField; }
 
 private:
     const EventTranslator::HandlingInput m_handling;
+    const std::optional<TypedField> m_formerField;
 };
 
 // Delete has a character for Qt, but not for the program.
@@ -588,6 +602,10 @@ bool WouldInterruptUser() {
 
 bool EventTranslator::IsHandlingInput() {
     return s_handlesInput;
+}
+
+HWND EventTranslator::GetTypedField() {
+    return s_typedField && s_typedField->focus == QApplication::focusWidget() ? s_typedField->field : nullptr;
 }
 
 void EventTranslator::TakeOverState(const InputEvent& input) {

@@ -45,6 +45,9 @@ public:
     private:
         const bool m_handledInput;
     };
+    // While the program handles a key: the field for which it was pressed, unless the focus has changed by
+    // that.
+    static HWND GetTypedField();
     // For a message that the program is given: makes the keys, the buttons and the mouse's place those of its
     // event.
     static void TakeOverState(const InputEvent& input);

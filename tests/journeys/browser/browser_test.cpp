@@ -1,6 +1,7 @@
 // A day's work in the Thumbnails and Import windows.
 #include <QApplication>
 #include <QTest>
+#include <QTimer>
 #include <fstream>
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
@@ -9,6 +10,7 @@
 #include "engine/camera/camera.h"
 #include "platform/base/volume.h"
 #include "platform/window/input_block.h"
+#include "platform/window/user_beside_work.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/journeys/browser/browser_journey.h"
 #include "tests/support/engine/edition_raw_file.h"
@@ -145,9 +147,14 @@ TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
             const CInputBlock shot(&Browser());
             const CPoint middle = name.GetWindowRect().CenterPoint();
             QWidget* const field = QApplication::widgetAt(middle.x, middle.y);
-            QTest::mouseClick(field, Qt::LeftButton);
-            QTest::keyClick(QApplication::focusWidget(), Qt::Key_A, Qt::ControlModifier);
-            QTest::keyClicks(QApplication::focusWidget(), "Ben");
+            QTimer::singleShot(0, field, [field] {
+                QTest::mouseClick(field, Qt::LeftButton);
+                QTest::keyClick(QApplication::focusWidget(), Qt::Key_A, Qt::ControlModifier);
+                QTest::keyClicks(QApplication::focusWidget(), "Ben");
+            });
+            // What is for other windows waits, and a long wait opens a window of its own.
+            ServeWindow(&Form());
+            Form().GetDlgItem(kCaptureButton)->SetFocus();
         });
         user.WaitUntilIdle();
         EXPECT_EQ(name.GetWindowText(), "Ben");

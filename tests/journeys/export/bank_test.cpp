@@ -392,6 +392,34 @@ TEST_F(BankJourney, ATransferThatTheDiskCannotHoldIsNotBegun) {
     });
 }
 
+TEST_F(BankJourney, ThePhotographerGoesOnWhileImagesAreLoaded) {
+    Attach<CSimulatedBankBack>({{"L1"}, {"L2"}, {"L3"}, {"L4"}, {"L5"}, {"L6"}});
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        static constexpr std::size_t kShots = 5;
+        struct OneShotPerImage : CProgress {
+            explicit OneShotPerImage(CSimulatedBack& back) : back(back) {}
+            bool CheckCancel() override {
+                const auto isLoaded = [](const std::string& name) { return name.starts_with("L "); };
+                const auto loaded = std::ranges::count_if(ListDisk(HostInFolder("")), isLoaded);
+                if (shots < std::min<std::size_t>(loaded, kShots)) {
+                    ++shots;
+                    back.PressShutter();
+                }
+                return false;
+            }
+            CSimulatedBack& back;
+            std::size_t shots = 0;
+        } progress(*m_back);
+        bool isDone = false;
+        user.Do([&] {
+            EXPECT_TRUE(bank.TransferFromImageBank({.scope = JobScope::kAll}, progress));
+            isDone = true;
+        });
+        user.WaitUntil([&] { return isDone && ListDisk(HostInFolder("")).size() == 6 + kShots; });
+    });
+}
+
 TEST_F(BankJourney, APictureWhoseFileWasTakenAwayStaysInTheBack) {
     Attach<CSimulatedBankBack>({{"L1"}});
     Run([&](User& user) {

@@ -47,6 +47,8 @@ bool CThumbnailHandlerPC::Transfer(const TransferOptions& options, CWnd* parent)
     // A back hands out no images while it sends video.
     Companions::CloseLiveVideo();
     bool transferred = false;
+    // What stands on the screen must not keep the next images waiting, nor the photographer's.
+    const CNoticesForLater notices(ShowNoticesSoon);
     try {
         const CWaitCursor wait;
         CProgressPC progress(-1, ForwardBatchScanPosition, parent);
