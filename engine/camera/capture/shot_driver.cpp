@@ -224,7 +224,10 @@ BackResult CShotDriver::ReceiveEditionImage() {
     const BackResult result =
         DownloadEditionImage(m_back, {.sink = correct, .progress = m_range.GetProgress()});
     m_isDamaged = watch.HasSeenShot();
-    return result == BackResult::kOK ? FinishCorrectedImage(0) : result;
+    if (result != BackResult::kOK) return result;
+    // The memory holds no other picture, also when a second one was announced before this one was read.
+    m_back.ForgetRemoteShot();
+    return FinishCorrectedImage(0);
 }
 
 void CShotDriver::CorrectChunk(std::int32_t shot, std::span<std::uint8_t> bytes, std::size_t offset,

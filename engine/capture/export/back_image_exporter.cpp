@@ -246,7 +246,9 @@ ExportResult CBackImageExporter::ExportStoredFile(CRawImageFile& file, const CY5
         return isDisturbed ? BackResult::kFailed : result;
     };
     constexpr int mostAttempts = 3;
-    bool hasMissedShot = false;
+    // The file is read over it.
+    bool hasMissedShot = back.GetEvents().remoteExposure;
+    back.ForgetRemoteShot();
     ExportResult result = ExportResult::kFailed;
     for (int attempt = 0; attempt < mostAttempts; ++attempt) {
         result = WriteUnchanged(file, image, source, progress);

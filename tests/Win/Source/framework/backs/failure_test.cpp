@@ -606,6 +606,23 @@ TEST_F(BackFailure, AShotAtTheCameraDuringATransferFromAnEditionBackIsTold) {
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
 }
 
+TEST_F(BackFailure, WhatAnEditionBackHasNoRoomForIsNotFetchedAsAPicture) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Edition));
+    for (std::size_t command = 1; command < 24; ++command) {
+        const std::size_t moment = back->GetCommandCount() + command;
+        bool isPressed = false;
+        back->SetAnswerFilter([&](auto&&...) {
+            if (back->GetCommandCount() >= moment && !std::exchange(isPressed, true)) back->PressShutter();
+        });
+        EXPECT_EQ(Capture(), CaptureResult::kOK);
+        back->SetAnswerFilter({});
+        Forget();
+        if (PollUntil(BackStatus::kImageWaiting)) {
+            EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK) << command;
+        }
+    }
+}
+
 TEST_F(BackFailure, ACancelledCopyOfTheCalibrationIsMadeUpForAtTheNextCapture) {
     struct : CProgress {
         bool CheckCancel() override { return true; }
