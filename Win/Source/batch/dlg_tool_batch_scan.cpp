@@ -1,6 +1,7 @@
 #include "Win/Source/batch/dlg_tool_batch_scan.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
@@ -74,7 +75,7 @@ const MessageMap& CDlgToolBatchScan::GetMessageMap() const {
     using Window = CDlgToolBatchScan;
     static const MessageMap map(CTableWindow::GetMessageMap(),
                                 {
-                                    On::Notify(LVN_ITEMCHANGED, kTable, &Window::UpdateButtons),
+                                    On::Notify(LVN_ITEMCHANGED, kTable, &Window::OnRowChanged),
                                     On::Notify(NM_DBLCLK, kTable, &Window::OnShow),
                                     On::Clicked(kAdd, &Window::OnAdd),
                                     On::Clicked(kShow, &Window::OnShow),
@@ -183,8 +184,9 @@ CBatchEntry* CDlgToolBatchScan::GetEntryToChange() const {
     return row == -1 || CBusyLock::IsBusy() ? nullptr : m_entries.at(row).get();
 }
 
-void CDlgToolBatchScan::TakeCurrentSettings(CBatchEntry& entry) const {
+void CDlgToolBatchScan::TakeCurrentSettings(CBatchEntry& entry, std::int16_t place) const {
     CImageDescription description = *GetImageDescription();
+    description.SetFeederPosition(place);
     if (!description.HasCrop())
         description.SetCrop(0, 0, GetDeviceScanner()->GetMaxWidth(), GetDeviceScanner()->GetMaxHeight());
     entry.SetSettings(*GetImageCorrection(), description);
@@ -211,7 +213,7 @@ void CDlgToolBatchScan::OnAdd() {
     if (CBusyLock::IsBusy()) return;
     OnPositionEntered();
     auto entry = std::make_unique<CBatchEntry>();
-    TakeCurrentSettings(*entry);
+    TakeCurrentSettings(*entry, GetImageDescription()->GetFeederPosition());
     entry->SetPath(ProposePath());
     if (!entry->AskForPath(this)) return;
 
@@ -233,9 +235,17 @@ void CDlgToolBatchScan::OnShow() {
     if (form.ConfirmLeavingImage()) ShowBatchEntry(form, *entry, false);
 }
 
+void CDlgToolBatchScan::OnRowChanged() {
+    m_hasNewPosition = false;
+    UpdateButtons();
+}
+
 void CDlgToolBatchScan::OnUpdateEntry() {
     if (CBatchEntry* entry = GetEntryToChange()) {
-        TakeCurrentSettings(*entry);
+        // The frame stays the same slide, unless the user has just chosen another one for it.
+        const bool isMoved = std::exchange(m_hasNewPosition, false);
+        TakeCurrentSettings(*entry,
+                            (isMoved ? *GetImageDescription() : entry->GetDescription()).GetFeederPosition());
         m_isPreset = false;
     }
     ShowEntries();
@@ -275,6 +285,7 @@ void CDlgToolBatchScan::OnPositionEntered() {
     const int places = CountFeederPlaces();
     if (places == 0 || CBusyLock::IsBusy() || IsAppQuitting()) return;
     const int position = std::clamp(DlgItemGetInt(this, kPosition), 1, places);
+    m_hasNewPosition |= position != GetImageDescription()->GetFeederPosition();
     GetImageDescription()->SetFeederPosition(static_cast<std::int16_t>(position));
     DlgItemSetIntText(this, kPosition, position);
 }

@@ -33,11 +33,12 @@ private:
     void UpdateButtons();
     // Null for none, and while a command runs.
     CBatchEntry* GetEntryToChange() const;
-    void TakeCurrentSettings(CBatchEntry& entry) const;
+    void TakeCurrentSettings(CBatchEntry& entry, std::int16_t place) const;
     CString ProposePath() const;
 
     void OnAdd();
     void OnShow();
+    void OnRowChanged();
     void OnUpdateEntry();
     void OnChangeFile();
     void OnRemove();
@@ -59,6 +60,8 @@ private:
     BatchList m_entries;
     // They are a preset's.
     bool m_isPreset = false;
+    // Typed since the selected row was chosen.
+    bool m_hasNewPosition = false;
     CSetupHandlerBatchPC m_presets;
     // Not owned; null unless the batch runs.
     CBatchRun* m_pRun = nullptr;

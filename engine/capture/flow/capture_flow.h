@@ -197,6 +197,8 @@ public:
     // For a timer: looks after the background captures, and gives the back what it asks for. A picture that
     // could not be fetched is not announced without end; Capture still fetches it.
     BackStatus PollCameraStatus();
+    // A picture that waits in the back could not be fetched, and is not asked for again yet.
+    bool HasFailedFetch() const { return m_failedFetch.has_value(); }
     // Develops the preview of the capture that is shown again. With x >= 0 the gains are measured at that
     // point, given in fractions of the upright image; otherwise they are the caller's.
     NeutralizeResult SetCameraGain(NeutralGains& gains, NeutralGains& previous, bool findTarget, double x,

@@ -9,6 +9,7 @@
 #include "Win/Source/shell/busy.h"
 #include "engine/camera/camera.h"
 #include "platform/base/volume.h"
+#include "platform/window/dialogs/message_box.h"
 #include "platform/window/input_block.h"
 #include "platform/window/user_beside_work.h"
 #include "simulators/scanner/simulated_scanner.h"
@@ -187,6 +188,30 @@ TEST_F(BrowserJourney, AShotGetsTheNameAndTheFolderOfTheMomentInWhichItWasTaken)
         });
         EXPECT_TRUE(std::filesystem::exists(HostInHome("class/Anna 001.qvx")));
         EXPECT_TRUE(std::filesystem::is_empty(HostInHome("next")));
+    });
+}
+
+TEST_F(BrowserJourney, AShotThatCouldNotBeFetchedAtOnceKeepsItsName) {
+    CSimulatedBankBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Choose("File > Close", &Import());
+        ChooseFolder(user, MakeFolder("class", {}));
+        user.Enter(user.Control(Browser(), kNameField), "Anna");
+        int told = 0;
+        const MessageBoxAnswers answers([&](const MessageBoxRequest&) { return ++told, IDOK; });
+        constexpr std::uint8_t readMemory = 0x28;
+        back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readMemory});
+        back->PressShutter();
+        user.WaitUntil([&] { return told == 1 && Flow().HasFailedFetch(); });
+        user.Enter(user.Control(Browser(), kNameField), "Ben");
+        back->ClearFaults();
+        back->PressShutter();
+        user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
+        EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Ben 001"));
     });
 }
 

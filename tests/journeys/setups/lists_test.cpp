@@ -468,6 +468,8 @@ TEST_F(BatchJourney, TheFeederBringsEachFramesSlideForItsPreviewAndScan) {
             user.Enter(user.Control(OpenBatch(user), 1468), position);
             Add(user, position + ".tif");
         }
+        ClickRow(user, OpenBatch(user), "2.tif");
+        Push(user, OpenBatch(user), "Update");
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
         EXPECT_TRUE(View().HasImage());

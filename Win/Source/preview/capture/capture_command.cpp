@@ -142,7 +142,6 @@ void CPreviewWindow::FetchReleasedShot() {
     LeaveUnasked();
     const CaptureDestination current = Companions::GetDestination();
     CaptureDestination taken = m_releasedShots ? m_releasedShots->destination : current;
-    if (m_releasedShots && --m_releasedShots->count <= 0) m_releasedShots.reset();
     // The name was still being typed then.
     if (current.name.starts_with(taken.name)) taken.name = current.name;
     if (!FileOrFolderExists(taken.folder.GetFullPath())) taken.folder = current.folder;
@@ -153,6 +152,12 @@ void CPreviewWindow::FetchReleasedShot() {
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();
     CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });
+    if (!m_releasedShots) return;
+    // The user may make room for it in another folder.
+    if (m_nLastCaptureError != 0)
+        m_releasedShots->destination.folder = CFileSpec();
+    else if (--m_releasedShots->count <= 0)
+        m_releasedShots.reset();
 }
 
 void CPreviewWindow::ScanPreview() try {

@@ -153,7 +153,7 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
         if (!m_releasedShots) NoteReleasedShots();
         if (!canWait || !IsUserInAMove(kBetweenKeys)) FetchReleasedShot();
     } else {
-        m_releasedShots.reset();
+        if (!m_pCaptureFlow->HasFailedFetch()) m_releasedShots.reset();
         m_formerShot.reset();
     }
     if (status == BackStatus::kReadyWithFeature && m_deviceWatch.IsFirstBatteryWarning()) {
