@@ -1,6 +1,7 @@
 // The pictures inside a camera back and on its memory card become captures, which are changed and exported.
 #include <sys/resource.h>
 
+#include "Win/Source/shell/busy.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_correction.h"
@@ -396,6 +397,12 @@ TEST_F(BankJourney, ThePhotographerGoesOnWhileImagesAreLoaded) {
     Attach<CSimulatedBankBack>({{"L1"}, {"L2"}, {"L3"}, {"L4"}, {"L5"}, {"L6"}});
     Run([&](User& user) {
         CThumbnailHandlerPC& bank = OpenBank(user);
+        user.Click(user.Control(Import(), "Load..."));
+        CWnd& dialog = user.WaitForWindow("Load Images");
+        m_back->PressShutter();
+        user.WaitUntil([] { return ListDisk(HostInFolder("")).size() == 1 && !CBusyLock::IsBusy(); });
+        user.Click(user.Control(dialog, IDCANCEL));
+
         static constexpr std::size_t kShots = 5;
         struct OneShotPerImage : CProgress {
             explicit OneShotPerImage(CSimulatedBack& back) : back(back) {}
@@ -416,7 +423,7 @@ TEST_F(BankJourney, ThePhotographerGoesOnWhileImagesAreLoaded) {
             EXPECT_TRUE(bank.TransferFromImageBank({.scope = JobScope::kAll}, progress));
             isDone = true;
         });
-        user.WaitUntil([&] { return isDone && ListDisk(HostInFolder("")).size() == 6 + kShots; });
+        user.WaitUntil([&] { return isDone && ListDisk(HostInFolder("")).size() == 1 + 6 + kShots; });
     });
 }
 

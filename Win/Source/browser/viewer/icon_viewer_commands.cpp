@@ -10,7 +10,8 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
-#include "Win/Source/shell/busy.h"
+#include "Win/Source/shell/frame/device_notices.h"
+#include "Win/Source/shell/tool_windows/tool_windows_lock.h"
 #include "engine/calibration/edition/raw_import.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/flow/capture_flow.h"
@@ -103,7 +104,9 @@ void CIconViewer::SaveOrLoadSelected() {
         form->SendMessage(kMessageSaveFiles, reinterpret_cast<WPARAM>(GetParent()->m_hWnd));
         return;
     }
-    const CBusyLock busy;
+    // Not busy while the user chooses: shots at the camera are fetched meanwhile.
+    const CToolWindowsLock toolWindows;
+    const CDeviceNoticeLock notices;
     CWnd* const formerParent = m_pThumbnailHandler->SetDialogParent(GetParent());
     m_pThumbnailHandler->LoadImagesFromBank();
     m_pThumbnailHandler->SetDialogParent(formerParent);
