@@ -127,8 +127,9 @@ public:
         }
         // An added setting takes nothing away, also not what the user has changed in the shown image. Those
         // changes may themselves be what is added: then the former look stays as it was.
-        if (m_options.m_bApplySetting && m_options.m_SettingMode != JobSettingMode::kUpdateDefault &&
-            m_options.m_pSettingSource) {
+        const bool replacesShown =
+            m_options.m_SettingMode == JobSettingMode::kUpdateDefault && IsDefaultSettingShown();
+        if (m_options.m_bApplySetting && !replacesShown && m_options.m_pSettingSource) {
             const bool isStored = m_flow.StoreChangedSettings();
             m_wouldLoseChanges = !isStored && m_options.GivesDefaultSetting();
         }
@@ -163,6 +164,11 @@ private:
         std::string newName = {};
         std::int32_t number = 0;
     };
+
+    bool IsDefaultSettingShown() const {
+        CRawImageFile* const shown = m_model.FindImage(m_flow.GetCurrentImageSpec());
+        return shown && shown->GetCurrentIndex() == m_flow.GetSettingIndex();
+    }
 
     // With the new names of all files, in an order in which none is in another's way.
     std::vector<Item> MakeItems(std::span<const CFileSpec> files) const {

@@ -9,7 +9,9 @@
 #include "Win/Source/browser/window/icon_info_tip.h"
 #include "Win/Source/shell/busy.h"
 #include "engine/capture/browser/crop_fractions.h"
+#include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/streams/stream_factory.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/source/scanner.h"
 #include "tests/journeys/browser/browser_journey.h"
 
@@ -378,6 +380,36 @@ TEST_F(Properties, AnotherLookInTheSetupListLeavesTheChangesInTheirOwn) {
             ASSERT_EQ(changed.GetSettingCount(), count);
             EXPECT_EQ(changed.GetSetting(count - 1)->GetCorrection()->GetContrast() == 27, contrast == 27);
         }
+    });
+}
+
+// The shown look is the default one as soon as its changes are stored.
+TEST_F(Properties, ANewDefaultSettingReplacesTheShownLookAndNoOther) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one"}));
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Show"));
+        WaitForPicture(user);
+        CRawImageFile before(InFolder("one.qvx"));
+        const std::int32_t other = before.GetCurrentIndex() == 0 ? 1 : 0;
+        user.Select(user.Control(Form(), kSetupCombo), before.GetSetting(other)->GetName());
+        user.Do([&] {
+            GetImageCorrection()->SetContrast(27);
+            CThumbnailJobOptions options;
+            options.m_JobScope = JobScope::kAll;
+            options.m_bNeutralise = false;
+            options.m_bApplySetting = true;
+            options.m_SettingMode = JobSettingMode::kUpdateDefault;
+            options.m_pSettingSource = std::make_unique<CImageSetting>(*before.GetCurrentSetting());
+            options.m_pSettingSource->GetCorrection()->SetContrast(33);
+            Form().GetThumbnailHandler()->RunModifyJob(options, nullptr, true);
+        });
+        user.WaitUntilIdle();
+        CRawImageFile after(InFolder("one.qvx"));
+        std::vector<int> contrasts;
+        for (std::int32_t setting = 0; setting < after.GetSettingCount(); ++setting)
+            contrasts.push_back(after.GetSetting(setting)->GetCorrection()->GetContrast());
+        EXPECT_THAT(contrasts, ElementsAre(10, 20, 33));
     });
 }
 

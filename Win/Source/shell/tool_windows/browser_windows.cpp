@@ -13,6 +13,7 @@
 #include "Win/Source/shell/services.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "engine/camera/camera.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/base/file_system.h"
 
@@ -115,6 +116,9 @@ bool CApp::ShowImportWindow() {
         m_pToolWindows->Toggle(*m_pToolWindows->FindCommand(kCommandImport));
         return true;
     }
+    // A back that was away for a moment shows its pictures only when the user asks for them.
+    CCamera* back = GetPreviewWindow()->GetCurrentCamera();
+    if (back && back->GetProtocol()->GetImageDirectory()) return OpenImportWindow({}, true);
     return BrowseImageLocation(*this) && OpenImportWindow(GetImportLocation(*m_pPreferences), true);
 }
 
