@@ -143,22 +143,25 @@ TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
     Run([&](User& user) {
         OpenBrowser(user);
         CWnd& name = user.Control(Browser(), kNameField);
-        user.Enter(name, "Anna");
-        user.Do([&] {
-            const CInputBlock shot(&Browser());
-            const CPoint middle = name.GetWindowRect().CenterPoint();
-            QWidget* const field = QApplication::widgetAt(middle.x, middle.y);
-            QTimer::singleShot(0, field, [field] {
-                QTest::mouseClick(field, Qt::LeftButton);
-                QTest::keyClick(QApplication::focusWidget(), Qt::Key_A, Qt::ControlModifier);
-                QTest::keyClicks(QApplication::focusWidget(), "Ben");
+        for (const bool isServed : {true, false}) {
+            user.Enter(name, "Anna");
+            user.Do([&] {
+                const CBusyLock shot;
+                const CInputBlock block(&Browser());
+                const CPoint middle = name.GetWindowRect().CenterPoint();
+                QWidget* const field = QApplication::widgetAt(middle.x, middle.y);
+                QTimer::singleShot(0, field, [field] {
+                    QTest::mouseClick(field, Qt::LeftButton);
+                    QTest::keyClick(QApplication::focusWidget(), Qt::Key_A, Qt::ControlModifier);
+                    QTest::keyClicks(QApplication::focusWidget(), "Ben");
+                });
+                // What is not served waits, and a long wait opens a window of its own.
+                ServeWindow(isServed ? &name : &Form());
+                Form().GetDlgItem(kCaptureButton)->SetFocus();
             });
-            // What is for other windows waits, and a long wait opens a window of its own.
-            ServeWindow(&Form());
-            Form().GetDlgItem(kCaptureButton)->SetFocus();
-        });
-        user.WaitUntilIdle();
-        EXPECT_EQ(name.GetWindowText(), "Ben");
+            user.WaitUntilIdle();
+            EXPECT_EQ(name.GetWindowText(), "Ben");
+        }
     });
 }
 

@@ -1,5 +1,7 @@
 #include "Win/Source/shell/commands/app_commands.h"
 
+#include <algorithm>
+
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/browser/properties/qvx_info_window.h"
@@ -22,8 +24,14 @@ CPreviewWindow* GetFormIfFree() {
     return CBusyLock::IsBusy() || IsModalDialogOpen() ? nullptr : GetMainPreviewWindow();
 }
 
+// They disturb no work, and a name is typed beside it.
+bool EditsTextOfField(UINT command) {
+    constexpr UINT commands[] = {ID_EDIT_CUT, ID_EDIT_COPY, ID_EDIT_PASTE, ID_EDIT_CLEAR, ID_EDIT_SELECT_ALL};
+    return std::ranges::count(commands, command) > 0;
+}
+
 void HandleFormCommand(const FormCommand& command, CommandStep step, CCmdUI* item) {
-    CPreviewWindow* form = GetFormIfFree();
+    CPreviewWindow* form = EditsTextOfField(command.id) ? GetMainPreviewWindow() : GetFormIfFree();
     const bool enabled = form && form->GetCaptureFlow() && (!command.isEnabled || command.isEnabled(*form));
     if (step == CommandStep::Execute && enabled) command.run(*form);
     if (step != CommandStep::Update) return;
