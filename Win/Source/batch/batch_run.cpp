@@ -45,6 +45,13 @@ void ShowMissingScanner(const CString& name) {
         {name}));
 }
 
+bool IsInOtherHolder(CPreviewWindow& form, const CBatchEntry& entry, std::optional<std::int32_t>& holder) {
+    if (entry.GetHolder() == 0) return false;
+    const CDeviceCommand command;
+    if (!holder) holder = form.GetCaptureFlow()->ReadHolder();
+    return *holder != 0 && *holder != entry.GetHolder();
+}
+
 bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPreview) {
     const CImageDescription& wanted = entry.GetDescription();
     newPreview |= wanted.GetFeederPosition() != GetImageDescription()->GetFeederPosition();
@@ -56,6 +63,7 @@ bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPrev
 
     const bool hasPreviewed = form.PreviewForBatchItem(newPreview);
     if (IsAppQuitting()) return false;
+    form.GetCaptureFlow()->SetHolderOfPreview(entry.GetHolder());
     // Leaving a stored image may have brought the settings of the last scan back.
     entry.CopySettingsTo(*GetImageData());
     form.SelectSetupByName(entry.GetSetupName(), entry.IsUserSetup(), false);
@@ -218,11 +226,8 @@ void CBatchRun::Scan(CBatchEntry& entry) try {
     entry.SetFailed(GetLocalizedString("The file cannot be written", 62011));
 }
 
-// Its frame would be cut out of another picture.
 bool CBatchRun::IsInOtherHolder(const CBatchEntry& entry) {
-    if (entry.GetHolder() == 0) return false;
-    if (!m_holder) m_holder = m_form.GetCaptureFlow()->ReadHolder();
-    return *m_holder != 0 && *m_holder != entry.GetHolder();
+    return ::IsInOtherHolder(m_form, entry, m_holder);
 }
 
 // By the user, unless the scanner has said what was wrong. The next frame may come all the same.

@@ -47,6 +47,10 @@ private:
 CString FindMissingScanner(const CPreviewWindow& form, const CBatchEntry& entry);
 void ShowMissingScanner(const CString& name);
 
+// The entry's frame would be cut out of another picture. `holder` is the one in the scanner, which is looked
+// at when it isn't known.
+bool IsInOtherHolder(CPreviewWindow& form, const CBatchEntry& entry, std::optional<std::int32_t>& holder);
+
 // Makes the entry's settings the form's, with a new preview where the one that is shown doesn't serve or
 // `newPreview` is set. False when that preview did not come to its end.
 bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPreview);

@@ -229,9 +229,10 @@ void CDlgToolBatchScan::OnShow() {
     if (!entry || !DlgItemIsEnabled(this, kShow)) return;
     if (const CString scanner = FindMissingScanner(*GetPreviewWindow(), *entry); !scanner.IsEmpty())
         return ShowMissingScanner(scanner);
-    if (!entry->HasFrame())
-        return ShowErrorMessage(GetLocalizedString("The scanner has no such frame", 62009));
     CPreviewWindow& form = *GetPreviewWindow();
+    std::optional<std::int32_t> holder;
+    if (!entry->HasFrame() || IsInOtherHolder(form, *entry, holder))
+        return ShowErrorMessage(GetLocalizedString("The scanner has no such frame", 62009));
     if (form.ConfirmLeavingImage()) ShowBatchEntry(form, *entry, false);
 }
 

@@ -255,6 +255,8 @@ public:
     // A number for the holder or feeder that the last preview has shown, and for the one that is in the
     // scanner now. 0 where they aren't recognized.
     std::int32_t GetHolderOfPreview() const { return m_holderOfPreview; }
+    // For a preview whose frame was known before.
+    void SetHolderOfPreview(std::int32_t holder) { m_holderOfPreview = holder; }
     std::int32_t ReadHolder();
     // The place of a feeder that it has shown; 0 before the first one.
     std::int16_t GetPlaceOfPreview() const { return m_placeOfPreview; }

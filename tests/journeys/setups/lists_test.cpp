@@ -407,6 +407,17 @@ TEST_F(BatchJourney, AFrameIsOnlyScannedOutOfItsHolder) {
         scanner->Load(Holder::Medium60x60, Film::Slide);
         Press(user, kCaptureButton);
         Add(user, "medium.tif");
+        // Shown and changed, each stays in its own.
+        for (const bool isStripIn : {true, false}) {
+            scanner->Load(isStripIn ? Holder::Strip24x36x4 : Holder::Medium60x60, Film::Slide);
+            ClickRow(user, OpenBatch(user), isStripIn ? "strip.tif" : "medium.tif");
+            Push(user, OpenBatch(user), "Show");
+            WaitForPicture(user);
+            Push(user, OpenBatch(user), "Update");
+        }
+        user.ExpectBox("The scanner has no such frame");
+        ClickRow(user, OpenBatch(user), "strip.tif");
+        Push(user, OpenBatch(user), "Show");
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("The scanner has no such frame", "Done"));
         Preferences().SetAutoFrame(false);
