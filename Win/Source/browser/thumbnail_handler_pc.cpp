@@ -112,6 +112,27 @@ bool CThumbnailHandlerPC::DeleteFile(const CFileSpec& file) {
     return ::DeleteFile(file.GetFullPath());
 }
 
+CFileSpec CThumbnailHandlerPC::FindAsListed(const CFileSpec& file) const {
+    CFileSpec listed = GetCurrentFolder();
+    listed.SetName(file.GetName());
+    FileInformation itself, own;
+    const bool isOne = !file.GetName().empty() && !FindImage(file) && FindImage(listed) &&
+                       GetFileInformation(listed.GetFullPath(), itself) &&
+                       GetFileInformation(file.GetFullPath(), own) && itself.volume == own.volume &&
+                       itself.fileIndex == own.fileIndex;
+    return isOne ? listed : file;
+}
+
+void CThumbnailHandlerPC::FollowShownImage() {
+    CCaptureFlow* flow = GetCaptureFlow();
+    if (m_bBankWindow || !flow || !flow->IsCurrentImageReal() || !flow->IsIdle()) return;
+    const CFileSpec listed = FindAsListed(flow->GetCurrentImageSpec());
+    if (flow->IsCurrentImage(listed)) return;
+    flow->SetCurrentImageSpec(listed);
+    SetViewCurrentFile(listed);
+    if (CPreviewWindow* form = GetMainPreviewWindow()) form->SetImageTitle(listed.GetFullPath());
+}
+
 bool CThumbnailHandlerPC::RenameFile(const CFileSpec& file, const std::string& newName) {
     if (file.GetFullPath().empty() || newName.empty()) return true;
     if (newName.find_first_of("/\\") != std::string::npos) return false;

@@ -58,6 +58,11 @@ public:
     void SetDestination(std::optional<CaptureDestination> destination) {
         m_destination = std::move(destination);
     }
+    // Links may lead to a listed file. Under its other path it would be listed twice, and both would go with
+    // the deletion of one.
+    CFileSpec FindAsListed(const CFileSpec& file) const;
+    // The same for the shown image, when the browser has come to its folder on another way.
+    void FollowShownImage();
     // The files that went leave the model. False when one has stayed; files that are gone already don't
     // count.
     bool DeleteFilesToRecycleBin(std::span<CRawImageFile* const> images);

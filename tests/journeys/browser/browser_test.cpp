@@ -136,6 +136,9 @@ TEST_F(BrowserJourney, AFileThatIsOpenedThroughALinkedFolderIsListedOnce) {
         WaitForPicture(user);
         EXPECT_THAT(Listed(), ElementsAre("one"));
         EXPECT_EQ(Flow().GetCurrentImageSpec().GetFullPath(), InFolder("one.qvx").GetFullPath());
+
+        ChooseFolder(user, InHome("link") + "\\");
+        user.WaitUntil([&] { return Flow().IsCurrentImage(MakeFileSpec(InHome("link") + "\\one.qvx")); });
     });
 }
 

@@ -177,6 +177,7 @@ void CIconViewer::OnReadIconsDone() {
         m_pThumbnailHandler->PurgeMissingImages();
     }
     m_pThumbnailHandler->SortList();
+    m_pThumbnailHandler->FollowShownImage();
     OnListChanged(ListChange::kGrown);
 }
 

@@ -39,20 +39,6 @@ bool IsShownWith(CPreviewWindow& form, const CFileSpec& file, std::int16_t setti
     return settingIndex < 0 && (!listed || listed->GetCurrentIndex() == flow.GetSettingIndex());
 }
 
-// A link may lead to the folder that the browser shows. Under its other path a file would be listed twice,
-// and both would go with the deletion of one.
-CFileSpec FindAsListed(CThumbnailHandler& browser, const CFileSpec& file) {
-    CFileSpec listed = browser.GetCurrentFolder();
-    const CString folder = listed.GetFullPath();
-    FileInformation shown, own;
-    if (file.GetName().empty() || folder.IsEmpty() || browser.FindImage(file) ||
-        !GetFileInformation(folder, shown) || !GetFileInformation(file.GetPath(), own) ||
-        shown.volume != own.volume || shown.fileIndex != own.fileIndex)
-        return file;
-    listed.SetName(file.GetName());
-    return browser.FindImage(listed) ? listed : file;
-}
-
 }  // namespace
 
 void CPreviewWindow::BringMainFrameToFront() {
@@ -73,7 +59,7 @@ void CPreviewWindow::OpenFiles(const std::vector<CString>& paths) {
     CString unseen;
     for (const CString& path : std::span(paths).subspan(1)) {
         if (IsAppQuitting() || !m_pThumbnailHandler) return;
-        const CFileSpec file = FindAsListed(*m_pThumbnailHandler, MakeFileSpec(path));
+        const CFileSpec file = m_pThumbnailHandler->FindAsListed(MakeFileSpec(path));
         const bool isListed = IsQvxFileName(path) && (m_pThumbnailHandler->FindImage(file) ||
                                                       m_pThumbnailHandler->ReadFileAgain(file));
         if (isListed)
@@ -88,7 +74,7 @@ void CPreviewWindow::OpenFiles(const std::vector<CString>& paths) {
 
 bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingIndex, bool applySetting) try {
     if (IsAppQuitting() || !m_pCaptureFlow || m_pPreview->IsScanRunning()) return false;
-    CFileSpec file = FindAsListed(*m_pThumbnailHandler, wanted);
+    CFileSpec file = m_pThumbnailHandler->FindAsListed(wanted);
     if (file.GetName().empty()) {
         const CRawImageFile* selected = m_pThumbnailHandler->GetFirstSelected();
         if (!selected) return false;
