@@ -569,6 +569,7 @@ private:
     // next folder or type the next name by now.
     struct ReleasedShots {
         CaptureDestination destination;
+        bool isNameUnfinished;
         std::int32_t count;
     };
     std::optional<ReleasedShots> m_releasedShots;

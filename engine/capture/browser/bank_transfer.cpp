@@ -122,12 +122,21 @@ private:
         std::vector<BankImage> images;
         for (const auto& image : m_bank.m_FullList) {
             if (!m_bank.MatchesTransferScope(m_options.scope, *image)) continue;
-            const auto* record = dynamic_cast<const CY58_ImageData*>(image->GetImageRecord());
+            const bool isFile = image->GetFileKind() != RawFileKind::kBackImage;
+            // Another card may have come since, whose files have the same names.
+            const bool isAsListed = !isFile || IsAsListed(*image);
+            const auto* record =
+                isAsListed ? dynamic_cast<const CY58_ImageData*>(image->GetImageRecord()) : nullptr;
             images.push_back({image->GetFileSpec(), image->GetBaseName(), image->GetCaptureIdentity(),
-                              image->GetCaptureDate(), image->GetFileKind() != RawFileKind::kBackImage,
+                              image->GetCaptureDate(), isFile,
                               record ? std::optional(*record) : std::nullopt});
         }
         return images;
+    }
+
+    bool IsAsListed(const CRawImageFile& image) const {
+        const std::optional<FileTimes> times = m_bank.GetFileTimes(image.GetFileSpec());
+        return times && times->modified.IsEqual(image.GetFileDate());
     }
 
     bool Transfer(CBackImageExporter& exporter, const BankImage& image, std::size_t index) {

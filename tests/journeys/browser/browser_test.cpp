@@ -197,6 +197,31 @@ TEST_F(BrowserJourney, AShotGetsTheNameAndTheFolderOfTheMomentInWhichItWasTaken)
     });
 }
 
+TEST_F(BrowserJourney, TheBackIsNotFilledWhileSomebodyTypesOn) {
+    CSimulatedBankBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Choose("File > Close", &Import());
+        ChooseFolder(user, MakeFolder("class", {}));
+        user.Click(user.Control(Browser(), kSearch));
+        const auto countFetched = [&] {
+            const std::filesystem::directory_iterator files(HostInHome("class"));
+            return std::distance(begin(files), end(files));
+        };
+        constexpr int waiting = 2;
+        for (int shots = 1; shots <= 6; ++shots) {
+            user.Type("x");
+            back->PressShutter();
+            for (int key = 0; key < 5000 && countFetched() + waiting < shots; ++key)
+                user.Type("x");
+            ASSERT_GE(countFetched() + waiting, shots);
+        }
+    });
+}
+
 TEST_F(BrowserJourney, AShotThatCouldNotBeFetchedAtOnceKeepsItsName) {
     CSimulatedBankBack* back = nullptr;
     Connect([&](SimulatedDevices& devices) {

@@ -462,6 +462,28 @@ TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
         EXPECT_EQ(CRawImageFile(InFolder("L 0001.qvx")).GetRawSampleCount(), 200U);
         EXPECT_THAT(ListDisk(HostInHome("card")), IsEmpty());
         EXPECT_EQ(CountStored(), 1U);
+
+        // The next card's files have the same names. It comes while the user still chooses what to load.
+        const std::string file = HostInHome("card/L1.DNG");
+        const auto exchange = [&](int hours) {
+            std::ofstream(file) << std::string(bytes.begin(), bytes.end());
+            std::filesystem::last_write_time(
+                file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(hours));
+        };
+        exchange(3);
+        PressInImport(user, "Update");
+        user.WaitUntil([&] { return List(bank) == Names{"L1.DNG"}; });
+        SelectOnly(bank, {"L1.DNG"});
+        user.Click(user.Control(Import(), "Load..."));
+        CWnd& dialog = user.WaitForWindow("Load Images");
+        user.Select(user.Control(dialog, 1851), "All");
+        user.ExpectBox("could not be loaded");
+        user.Do([&] {
+            exchange(2);
+            dialog.SendMessage(WM_COMMAND, IDOK);
+        });
+        WaitForTasks(user);
+        EXPECT_THAT(ListDisk(HostInHome("card")), ElementsAre("L1.DNG"));
     });
 }
 

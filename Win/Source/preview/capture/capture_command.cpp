@@ -142,8 +142,8 @@ void CPreviewWindow::FetchReleasedShot() {
     LeaveUnasked();
     const CaptureDestination current = Companions::GetDestination();
     CaptureDestination taken = m_releasedShots ? m_releasedShots->destination : current;
-    // The name was still being typed then.
-    if (current.name.starts_with(taken.name)) taken.name = current.name;
+    if (m_releasedShots && m_releasedShots->isNameUnfinished && current.name.starts_with(taken.name))
+        taken.name = current.name;
     if (!FileOrFolderExists(taken.folder.GetFullPath())) taken.folder = current.folder;
     if (taken.name != current.name || !taken.folder.IsEqual(current.folder))
         m_pThumbnailHandler->SetDestination(taken);

@@ -138,20 +138,24 @@ static constexpr std::uint64_t kBetweenKeys = 1500;
 
 // What came while another shot was being fetched was taken before the user began to type on.
 void CPreviewWindow::NoteReleasedShots() {
+    // The next name may begin like this one, as Timo after Tim.
+    constexpr std::uint64_t withinName = 700;
     const bool isOfFormer = m_formerShot && IsUserInAMove(kBetweenKeys);
     m_releasedShots = {isOfFormer ? *m_formerShot : Companions::GetDestination(),
-                       m_pCamera->CountWaitingPictures()};
+                       !isOfFormer && IsUserInAMove(withinName), m_pCamera->CountWaitingPictures()};
 }
 
 void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
     const BackStatus previous = m_deviceWatch.SetStatus(status);
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
-    // The back keeps it until the next poll, unless it has room for one picture only.
-    const bool canWait = !IsCurrentBackOfType(BackType::kEdition);
     if (status == BackStatus::kImageWaiting) {
         if (!m_releasedShots) NoteReleasedShots();
-        if (!canWait || !IsUserInAMove(kBetweenKeys)) FetchReleasedShot();
+        // The back keeps it until the next poll, as long as it has room for more.
+        constexpr std::int32_t mostWaiting = 2;
+        const bool canWait = !IsCurrentBackOfType(BackType::kEdition) && IsUserInAMove(kBetweenKeys) &&
+                             m_pCamera->CountWaitingPictures() <= mostWaiting;
+        if (!canWait) FetchReleasedShot();
     } else {
         if (!m_pCaptureFlow->HasFailedFetch()) m_releasedShots.reset();
         m_formerShot.reset();
