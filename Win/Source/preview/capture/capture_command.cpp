@@ -114,7 +114,7 @@ void CPreviewWindow::RunCapturePasses() {
     const CWaitCursor wait;
     // Nobody fetches the shots at the camera while a command shows a box.
     std::optional<CNoticesForLater> notices;
-    if (IsCameraMode()) notices.emplace(ShowNoticesSoon);
+    if (IsCameraMode() && !IsRemoteRequestRunning()) notices.emplace(ShowNoticesSoon);
     const CDeviceCommand command;
     try {
         SelectCropTool();
