@@ -58,6 +58,9 @@ CRawImageFile::CRawImageFile(std::unique_ptr<CBackImageRecord> record)
 
 void CRawImageFile::SetImageRecord(std::unique_ptr<CBackImageRecord> record) {
     m_pImageRecord = std::move(record);
+    if (!m_pImageRecord) return;
+    const CBackImageRecord::Summary image = m_pImageRecord->GetSummary();
+    m_captureIdentity = MakeCaptureIdentity(image.folderNumber, image.volumeNumber);
 }
 
 CRawImageFile::~CRawImageFile() {

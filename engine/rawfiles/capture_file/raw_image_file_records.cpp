@@ -145,7 +145,9 @@ std::uint64_t CRawImageFile::MakeCaptureIdentity(std::int32_t low, std::int32_t 
 void CRawImageFile::CacheSourceValues(const CSourceInfo& info) {
     m_sourceKind = info.GetSourceKind();
     if (const CRawCaptureInfo* const capture = info.GetCaptureInfo()) {
-        m_captureIdentity = MakeCaptureIdentity(capture->m_nCaptureValue, capture->m_nBackSerial);
+        // A back's file on a memory card has the identity of its record, as the capture that is made of it.
+        if (!m_pImageRecord)
+            m_captureIdentity = MakeCaptureIdentity(capture->m_nCaptureValue, capture->m_nBackSerial);
         m_shotCount = capture->m_BufferInfo.m_nShotKind;
     }
 }

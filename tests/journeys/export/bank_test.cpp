@@ -471,6 +471,12 @@ TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
                 file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(hours));
         };
         exchange(3);
+        // As after a new start, which reads the captures again.
+        user.Do([] { EXPECT_TRUE(Folder().ReadFileAgain(InFolder("L 0001.qvx"))); });
+        PressInImport(user, "Update");
+        user.WaitUntil([&] { return bank.GetImageCount(ImageList::kFull) == 1; });
+        EXPECT_FALSE(bank.HasImagesToTransfer(JobScope::kAll));
+        user.Do([] { Folder().RemoveImage(InFolder("L 0001.qvx")); });
         PressInImport(user, "Update");
         user.WaitUntil([&] { return List(bank) == Names{"L1.DNG"}; });
         SelectOnly(bank, {"L1.DNG"});

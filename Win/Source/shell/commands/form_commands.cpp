@@ -187,6 +187,16 @@ void OnHardwareTest(Form& form) {
     if (!form.GetCurrentCamera()->IsLiveVideoOn() &&
         ShowMessageBox(question, MB_OKCANCEL | MB_ICONQUESTION) != IDOK)
         return;
+    // The test writes over them.
+    form.GetThumbnailHandler()->FetchPicturesOfCamera();
+    if (IsAppQuitting()) return;
+    if (HasBankBack(form) && form.GetCurrentCamera()->HasPictureOfCamera()) {
+        ShowMessageBox(
+            "The camera back still has pictures that could not be fetched, and the test would delete them. "
+            "Please make room for them on the disk first.",
+            MB_ICONWARNING);
+        return;
+    }
     const CDeviceCommand command;
     try {
         if (!HasBankBack(form)) {
