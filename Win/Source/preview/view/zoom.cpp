@@ -198,8 +198,8 @@ void CPreview::FinishZoom() {
 
 bool CPreview::IsFitted() const {
     const CSize fitted = GetZoomedSize(GetFitZoom());
-    // An output size that was changed since has another fitting zoom, which is rounded differently. So are the
-    // last pixels of the former size and of this one, which the zoom enlarges.
+    // An output size that was changed since has another fitting zoom, which is rounded differently. So are
+    // the last pixels of the former size and of this one, which the zoom enlarges.
     const auto isNear = [](int length, int expected, int base) {
         return std::abs(length - expected) <= 1 + base / 1000 + 2 * expected / base;
     };
