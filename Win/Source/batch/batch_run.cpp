@@ -54,7 +54,8 @@ bool IsInOtherHolder(CPreviewWindow& form, const CBatchEntry& entry, std::option
 
 bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPreview) {
     const CImageDescription& wanted = entry.GetDescription();
-    newPreview |= wanted.GetFeederPosition() != GetImageDescription()->GetFeederPosition();
+    // Another place may have been typed for the next frame.
+    newPreview |= wanted.GetFeederPosition() != form.GetCaptureFlow()->GetPlaceOfPreview();
     newPreview |= ShowsStoredImage(form);
     form.GetCaptureFlow()->LeaveCurrentImage();
     form.SelectFrame(wanted.GetFrame());

@@ -142,6 +142,23 @@ TEST_F(BrowserJourney, AFileThatIsOpenedThroughALinkedFolderIsListedOnce) {
     });
 }
 
+TEST_F(BrowserJourney, NothingIsDeletedWhereALinkLeadsToAnotherFolderByNow) {
+    Run([&](User& user) {
+        MakeFolder("monday", {"one"});
+        MakeFolder("tuesday", {"zero", "one"});
+        std::filesystem::create_directory_symlink(HostInHome("monday"), HostInHome("today"));
+        ChooseFolder(user, InHome("today") + "\\");
+        ClickIcon(user, 0);
+        std::filesystem::remove(HostInHome("today"));
+        std::filesystem::create_directory_symlink(HostInHome("tuesday"), HostInHome("today"));
+        user.ExpectBox("has another one now");
+        user.Press(VK_DELETE);
+        user.WaitUntil([] { return Listed().size() == 2; });
+        EXPECT_TRUE(std::filesystem::exists(HostInHome("monday/one.qvx")));
+        EXPECT_TRUE(std::filesystem::exists(HostInHome("tuesday/one.qvx")));
+    });
+}
+
 TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
     Run([&](User& user) {
         OpenBrowser(user);

@@ -479,7 +479,16 @@ TEST_F(BatchJourney, TheFeederBringsEachFramesSlideForItsPreviewAndScan) {
             user.Enter(user.Control(OpenBatch(user), 1468), position);
             Add(user, position + ".tif");
         }
-        ClickRow(user, OpenBatch(user), "2.tif");
+        // The last place that was typed is the third, but no slide is shown yet.
+        for (const char* row : {"3.tif", "2.tif"}) {
+            ClickRow(user, OpenBatch(user), row);
+            Push(user, OpenBatch(user), "Show");
+            WaitForPicture(user);
+            EXPECT_EQ(Flow().GetPlaceOfPreview(), row[0] - '0');
+        }
+        user.Enter(user.Control(OpenBatch(user), 1468), "3");
+        for (const char* row : {"3.tif", "2.tif"})
+            ClickRow(user, OpenBatch(user), row);
         Push(user, OpenBatch(user), "Update");
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Done", "Done"));

@@ -242,6 +242,7 @@ private:
     bool HasSelectionToTransfer() const;
     void ProcessOpenedCapture();
     bool IsWholeBankMeant() const;
+    std::optional<CFileSpec> FindReplacedAmongSelected();
     bool DeleteWholeBank();
     void DeleteCollectedFiles(DeleteMode mode);
     // Null unless the handler is that form's.

@@ -5,6 +5,7 @@
 
 #include "Win/Cross/Source/files/recycle_files.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/exact_file.h"
@@ -85,9 +86,24 @@ std::optional<DeleteMode> AskDeleteMode(CIconViewer& viewer, CDoomedFiles& files
 
 }  // namespace
 
+// A link to the folder may lead elsewhere by now, where other pictures have the same names.
+std::optional<CFileSpec> CIconViewer::FindReplacedAmongSelected() {
+    std::vector<CFileSpec> files;
+    for (std::int32_t left = CollectSelection(); left > 0; --left)
+        files.push_back(PopSelectedFile());
+    const std::vector<CFileSpec> replaced =
+        CThumbnailHandler::FollowedFiles(*m_pThumbnailHandler, std::move(files)).DropReplaced();
+    return replaced.empty() ? std::nullopt : std::optional(replaced.front());
+}
+
 bool CIconViewer::DeleteSelected() {
     if (IsWholeBankMeant()) return DeleteWholeBank();
     if (CountSelected() == 0) return false;
+    if (const auto replaced = IsLiveImageBank() ? std::nullopt : FindReplacedAmongSelected()) {
+        ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(*replaced), MB_ICONERROR);
+        Refresh();
+        return false;
+    }
     CDoomedFiles files(*this);
     const std::optional<DeleteMode> mode = AskDeleteMode(*this, files);
     if (!mode || !files.Select()) return false;
