@@ -230,6 +230,8 @@ void CDlgToolBatchScan::OnShow() {
     if (const CString scanner = FindMissingScanner(*GetPreviewWindow(), *entry); !scanner.IsEmpty())
         return ShowMissingScanner(scanner);
     CPreviewWindow& form = *GetPreviewWindow();
+    // Knows the holder again: another magazine may be in.
+    (void)GetDeviceScanner()->EnsureConnected();
     std::optional<std::int32_t> holder;
     if (!entry->HasFrame() || IsInOtherHolder(form, *entry, holder))
         return ShowErrorMessage(GetLocalizedString("The scanner has no such frame", 62009));

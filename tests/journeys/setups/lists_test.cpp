@@ -14,6 +14,7 @@
 #include "Win/Source/batch/batch_items.h"
 #include "Win/Source/batch/vol_check.h"
 #include "Win/Source/browser/new_file_names.h"
+#include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -412,12 +413,14 @@ TEST_F(BatchJourney, AFrameIsOnlyScannedOutOfItsHolder) {
             scanner->Load(isStripIn ? Holder::Strip24x36x4 : Holder::Medium60x60, Film::Slide);
             ClickRow(user, OpenBatch(user), isStripIn ? "strip.tif" : "medium.tif");
             Push(user, OpenBatch(user), "Show");
+            user.WaitUntil([] { return !CBusyLock::IsBusy(); });
             WaitForPicture(user);
             Push(user, OpenBatch(user), "Update");
         }
         user.ExpectBox("The scanner has no such frame");
         ClickRow(user, OpenBatch(user), "strip.tif");
         Push(user, OpenBatch(user), "Show");
+        user.WaitUntil([] { return !CBusyLock::IsBusy(); });
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("The scanner has no such frame", "Done"));
         Preferences().SetAutoFrame(false);
@@ -483,6 +486,7 @@ TEST_F(BatchJourney, TheFeederBringsEachFramesSlideForItsPreviewAndScan) {
         for (const char* row : {"3.tif", "2.tif"}) {
             ClickRow(user, OpenBatch(user), row);
             Push(user, OpenBatch(user), "Show");
+            user.WaitUntil([] { return !CBusyLock::IsBusy(); });
             WaitForPicture(user);
             EXPECT_EQ(Flow().GetPlaceOfPreview(), row[0] - '0');
         }
@@ -520,6 +524,14 @@ TEST_F(BatchJourney, AFeederWithFewerPlacesBeginsAtItsFirst) {
             EXPECT_EQ(position.IsWindowEnabled(), holder != Holder::Strip24x36x4);
         }
         EXPECT_EQ(position.GetWindowText(), "1");
+
+        Add(user, "slide.tif");
+        scanner->Load(Holder::BatchFeeder, Film::Slide);
+        ClickRow(user, OpenBatch(user), "slide.tif");
+        user.ExpectBox("The scanner has no such frame");
+        Push(user, OpenBatch(user), "Show");
+        user.WaitUntil([] { return !CBusyLock::IsBusy(); });
+        Push(user, OpenBatch(user), "Remove");
     });
 }
 

@@ -157,7 +157,9 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
                              m_pCamera->CountWaitingPictures() <= mostWaiting;
         if (!canWait) FetchReleasedShot();
     } else {
-        if (!m_pCaptureFlow->HasFailedFetch()) m_releasedShots.reset();
+        // A back that doesn't answer may still have them.
+        const bool isIdle = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;
+        if (isIdle && !m_pCaptureFlow->HasFailedFetch()) m_releasedShots.reset();
         m_formerShot.reset();
     }
     if (status == BackStatus::kReadyWithFeature && m_deviceWatch.IsFirstBatteryWarning()) {
