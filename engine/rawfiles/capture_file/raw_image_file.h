@@ -372,6 +372,8 @@ private:
     bool m_approved = false;
     CDateTime m_fileDate;
     CDateTime m_captureDate;
+    // The same as the file itself has it.
+    CDateTime m_storedCaptureDate;
 
     bool m_selected = false;
     bool m_present = true;

@@ -113,7 +113,8 @@ std::optional<CSourceInfo> CRawImageFile::ReadSourceInfo() {
     }
     if (!info) return std::nullopt;
     CacheSourceValues(*info);
-    if (info->GetDateTime().GetYear() != 0) m_captureDate = info->GetDateTime();
+    m_storedCaptureDate = info->GetDateTime();
+    if (m_storedCaptureDate.GetYear() != 0) m_captureDate = m_storedCaptureDate;
     return info;
 }
 

@@ -7,6 +7,7 @@
 #include "engine/colour/color_manager.h"
 #include "engine/colour/color_world.h"
 #include "engine/foundation/streams/stream.h"
+#include "engine/foundation/texts/string_printf.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
@@ -242,9 +243,13 @@ void CRawImageFile::TakeThumbnail(CRawImageFile& reader, const PicturePart& crop
     m_thumbnailCrop = crop;
 }
 
+// Another folder, or stick, may come under the same path and have files of the same names.
 std::string CRawImageFile::GetCacheKey() const {
+    const CDateTime& date = m_storedCaptureDate;
     return std::to_string(static_cast<std::uint32_t>(m_fileSpec.GetParID())) + m_fileSpec.GetName() +
-           m_fileSpec.GetPath();
+           m_fileSpec.GetPath() +
+           StringPrintf("|%d-%d-%d %d:%d:%d", date.GetYear(), date.GetMonth(), date.GetDay(), date.GetHour(),
+                        date.GetMinute(), date.GetSecond());
 }
 
 bool CRawImageFile::IsThumbnailCached() const {

@@ -185,20 +185,33 @@ TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
     });
 }
 
-TEST_F(BrowserJourney, AShotGetsTheNameAndTheFolderOfTheMomentInWhichItWasTaken) {
-    CSimulatedBankBack* back = nullptr;
-    Connect([&](SimulatedDevices& devices) {
-        back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
-    });
-    Run([&](User& user) {
-        WaitForBack(user);
-        user.Choose("File > Close", &Import());
-        ChooseFolder(user, MakeFolder("class", {}));
+// A photographer at the camera, and somebody who types and chooses beside it.
+class ClassPhotos : public BrowserJourney {
+protected:
+    ClassPhotos() {
+        Connect([this](SimulatedDevices& devices) {
+            m_back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+        });
+    }
+    void PhotographClass(const std::function<void(User&)>& journey) {
+        Run([&](User& user) {
+            WaitForBack(user);
+            user.Choose("File > Close", &Import());
+            ChooseFolder(user, MakeFolder("class", {}));
+            journey(user);
+        });
+    }
+
+    CSimulatedBankBack* m_back = nullptr;
+};
+
+TEST_F(ClassPhotos, AShotGetsTheNameAndTheFolderOfTheMomentInWhichItWasTaken) {
+    PhotographClass([&](User& user) {
         user.Click(user.Control(Browser(), kNameField));
         user.Press('A', User::kControl);
         user.Type("Anna");
-        back->PressShutter();
-        back->PressShutter();
+        m_back->PressShutter();
+        m_back->PressShutter();
         // A slow machine may have fetched the first one by then.
         user.WaitUntil([] {
             return Flow().GetCamera()->GetBackStatus() == BackStatus::kImageWaiting || !Listed().empty();
@@ -214,15 +227,8 @@ TEST_F(BrowserJourney, AShotGetsTheNameAndTheFolderOfTheMomentInWhichItWasTaken)
     });
 }
 
-TEST_F(BrowserJourney, TheBackIsNotFilledWhileSomebodyTypesOn) {
-    CSimulatedBankBack* back = nullptr;
-    Connect([&](SimulatedDevices& devices) {
-        back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
-    });
-    Run([&](User& user) {
-        WaitForBack(user);
-        user.Choose("File > Close", &Import());
-        ChooseFolder(user, MakeFolder("class", {}));
+TEST_F(ClassPhotos, TheBackIsNotFilledWhileSomebodyTypesOn) {
+    PhotographClass([&](User& user) {
         user.Click(user.Control(Browser(), kSearch));
         const auto countFetched = [&] {
             const std::filesystem::directory_iterator files(HostInHome("class"));
@@ -231,7 +237,7 @@ TEST_F(BrowserJourney, TheBackIsNotFilledWhileSomebodyTypesOn) {
         constexpr int waiting = 2;
         for (int shots = 1; shots <= 6; ++shots) {
             user.Type("x");
-            back->PressShutter();
+            m_back->PressShutter();
             for (int key = 0; key < 5000 && countFetched() + waiting < shots; ++key)
                 user.Type("x");
             ASSERT_GE(countFetched() + waiting, shots);
@@ -239,25 +245,18 @@ TEST_F(BrowserJourney, TheBackIsNotFilledWhileSomebodyTypesOn) {
     });
 }
 
-TEST_F(BrowserJourney, AShotThatCouldNotBeFetchedAtOnceKeepsItsName) {
-    CSimulatedBankBack* back = nullptr;
-    Connect([&](SimulatedDevices& devices) {
-        back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
-    });
-    Run([&](User& user) {
-        WaitForBack(user);
-        user.Choose("File > Close", &Import());
-        ChooseFolder(user, MakeFolder("class", {}));
+TEST_F(ClassPhotos, AShotThatCouldNotBeFetchedAtOnceKeepsItsName) {
+    PhotographClass([&](User& user) {
         user.Enter(user.Control(Browser(), kNameField), "Anna");
         int told = 0;
         const MessageBoxAnswers answers([&](const MessageBoxRequest&) { return ++told, IDOK; });
         constexpr std::uint8_t readMemory = 0x28;
-        back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readMemory});
-        back->PressShutter();
+        m_back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readMemory});
+        m_back->PressShutter();
         user.WaitUntil([&] { return told == 1 && Flow().HasFailedFetch(); });
         user.Enter(user.Control(Browser(), kNameField), "Ben");
-        back->ClearFaults();
-        back->PressShutter();
+        m_back->ClearFaults();
+        m_back->PressShutter();
         user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
         EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Ben 001"));
     });

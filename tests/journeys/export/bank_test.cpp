@@ -13,6 +13,7 @@
 #include "platform/window/drawing/look.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/edition_back.h"
+#include "simulators/scanner/simulated_scanner.h"
 #include "tests/journeys/export/export_studio.h"
 #include "tests/support/engine/edition_raw_file.h"
 
@@ -114,6 +115,24 @@ TEST_F(BankJourney, ABanksImagesAreFetchedOnceAndDeletedOnlyWhenTheyHaveArrived)
         EXPECT_THAT(List(bank), ElementsAre("Damaged"));
         EXPECT_EQ(CountStored(), 2U);
         EXPECT_TRUE(Flow().IsIdle());
+    });
+}
+
+TEST_F(BankJourney, ABackThatWasUnpluggedBesideAnotherDeviceShowsItsImagesOnDemand) {
+    Connect([this](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        m_back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {{"L1"}}});
+    });
+    Run([&](User& user) {
+        ChooseDevice(user, "Camera back");
+        OpenBank(user);
+        m_back->Unplug();
+        ChooseDevice(user, "Film scanner");
+        m_back->Plug();
+        ChooseDevice(user, "Camera back");
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        if (!Import().IsWindowVisible()) user.Choose("Window > Import");
+        user.WaitUntil([] { return List(*Import().GetThumbnailHandler()) == Names{"L1"}; });
     });
 }
 

@@ -22,6 +22,7 @@
 #include "Win/Source/tools/color_info/color_info_view.h"
 #include "common/scoped_value.h"
 #include "engine/camera/camera.h"
+#include "engine/capture/flow/capture_flow.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_description.h"
@@ -29,6 +30,7 @@
 #include "engine/rawfiles/tasks/task_manager.h"
 #include "platform/base/file_system.h"
 #include "platform/window/controls/button.h"
+#include "platform/window/dialogs/message_box.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "simulators/scene/mark_target.h"
@@ -136,6 +138,33 @@ TEST_F(ServiceJourney, TheFocusOfAnExchangedScannerIsCalibratedAtTheFirstTime) {
         CWnd& question = Open(user, "Focus Calibration", "Focus Calibration");
         user.ExpectBox("Focus calibration was successfully finished");
         Finish(user, question, IDOK);
+    });
+}
+
+TEST_F(ServiceJourney, TheHardwareTestSparesPicturesThatCouldNotBeFetched) {
+    CSimulatedBankBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        EnterServiceMode();
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        constexpr std::uint8_t readMemory = 0x28;
+        back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readMemory});
+        std::string told;
+        const MessageBoxAnswers answers([&](const MessageBoxRequest& request) {
+            told = request.text.String();
+            return IDOK;
+        });
+        back->PressShutter();
+        user.WaitUntil([&] { return !told.empty() && Flow().HasFailedFetch(); });
+        user.WaitUntil([&] { return user.CanChoose("Solvane Hardware Test"); });
+        user.Choose("Solvane Hardware Test");
+        user.WaitUntil([&] { return told.find("test would delete them") != std::string::npos; });
+        back->ClearFaults();
+        user.WaitUntil([&] { return user.CanChoose("Capture"); });
+        user.Choose("Capture");
+        user.WaitUntil([] { return Flow().IsCurrentImageSet(); });
     });
 }
 

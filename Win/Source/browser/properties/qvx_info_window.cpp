@@ -261,14 +261,15 @@ void CQvxInfoWindow::CommitFields() {
 }
 
 bool CQvxInfoWindow::PostponeWriting() {
-    const bool isBusy = CBusyLock::IsBusy();
-    isBusy ? (void)SetTimer(kWriteTimer, kWriteMilliseconds) : (void)KillTimer(kWriteTimer);
-    return isBusy;
+    if (!CBusyLock::IsBusy()) return false;
+    SetTimer(kWriteTimer, kWriteMilliseconds);
+    return true;
 }
 
 void CQvxInfoWindow::OnTimer(std::uintptr_t id) {
     if (id != kWriteTimer) return CToolWindow::OnTimer(id);
     if (PostponeWriting()) return;
+    KillTimer(kWriteTimer);
     if (GetFocus() != &m_nameEdit) RenameFile();
     CommitFields();
 }

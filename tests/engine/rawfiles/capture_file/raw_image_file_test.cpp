@@ -1,4 +1,5 @@
 #include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "common/scoped_value.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -331,11 +332,12 @@ TEST(ThumbnailRenderingTest, GoesFromTheDevicesColorsToTheMonitors) {
     EXPECT_EQ(rgb, Bytes(6, 7));
 }
 
+struct NoMutex : CXMutex {
+    bool Lock(bool) override { return true; }
+    void Unlock() override {}
+};
+
 TEST_F(RawImageFileTest, KeepsRenderedThumbnailsUntilTheSettingChanges) {
-    struct NoMutex : CXMutex {
-        bool Lock(bool) override { return true; }
-        void Unlock() override {}
-    };
     CImageCache cache(3000, 270008, std::make_unique<NoMutex>());
     cache.SetThumbnailSize(2, 2);
     for (CImageCache* const used : {&cache, static_cast<CImageCache*>(nullptr)}) {
@@ -359,6 +361,22 @@ TEST_F(RawImageFileTest, KeepsRenderedThumbnailsUntilTheSettingChanges) {
         file.ReplaceSetting(1, std::move(rotated));
         EXPECT_EQ(getWidth(300), 3);
     }
+}
+
+// The next stick under the same path may have another picture of that name.
+TEST_F(RawImageFileTest, AKeptThumbnailIsNotThatOfAnotherPictureInItsPlace) {
+    CImageCache cache(3000, 270008, std::make_unique<NoMutex>());
+    const ScopedValue used(gThumbnailCache, &cache);
+    CRawImageFile file(name);
+    bool fromCache = false;
+    EXPECT_EQ(file.GetThumbnailImage(width = 300, height = 300, rgb, fromCache, nullptr), kOK);
+    EXPECT_TRUE(CRawImageFile(name).IsThumbnailCached());
+    std::optional<CSourceInfo> info = file.ReadSourceInfo();
+    ASSERT_TRUE(info);
+    info->SetDateTime(CDateTime(2007, 6, 5, 4, 3, 2));
+    ASSERT_EQ(file.WriteSourceInfo(*info), kOK);
+    ASSERT_EQ(file.SaveChanges(), kOK);
+    EXPECT_FALSE(CRawImageFile(name).IsThumbnailCached());
 }
 
 TEST_F(RawImageFileTest, StandsForAnImageInABack) {
