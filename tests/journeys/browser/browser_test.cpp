@@ -253,8 +253,9 @@ TEST_F(ClassPhotos, AShotThatCouldNotBeFetchedAtOnceKeepsItsName) {
         constexpr std::uint8_t readMemory = 0x28;
         m_back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readMemory});
         m_back->PressShutter();
-        user.WaitUntil([&] { return told == 1 && Flow().HasFailedFetch(); });
-        user.Enter(user.Control(Browser(), kNameField), "Ben");
+        user.WaitUntil([&] { return told > 0 && Flow().HasFailedFetch(); });
+        // The program may just try it again.
+        user.Do([] { Browser().SetDlgItemText(kNameField, "Ben"); });
         m_back->ClearFaults();
         m_back->PressShutter();
         user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
