@@ -227,6 +227,25 @@ TEST_F(ClassPhotos, AShotGetsTheNameAndTheFolderOfTheMomentInWhichItWasTaken) {
     });
 }
 
+TEST_F(ClassPhotos, AShotRightAfterTheNextNameHasThatOne) {
+    PhotographClass([&](User& user) {
+        user.Click(user.Control(Browser(), kNameField));
+        user.Press('A', User::kControl);
+        user.Type("Anna");
+        m_back->PressShutter();
+        user.WaitUntil([] { return CBusyLock::IsBusy(); });
+        user.Press('A', User::kControl);
+        user.Type("Ben");
+        user.WaitUntil([&] {
+            const bool isFetched = !Listed().empty() && !CBusyLock::IsBusy();
+            if (isFetched) m_back->PressShutter();
+            return isFetched;
+        });
+        user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
+        EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Ben 001"));
+    });
+}
+
 TEST_F(ClassPhotos, TheBackIsNotFilledWhileSomebodyTypesOn) {
     PhotographClass([&](User& user) {
         user.Click(user.Control(Browser(), kSearch));

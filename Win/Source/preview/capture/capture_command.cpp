@@ -152,6 +152,8 @@ void CPreviewWindow::FetchReleasedShot() {
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();
     CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });
+    // What is taken from now on belongs to the name that is typed by now.
+    if (IsCameraMode() && m_pCamera->CountWaitingPictures() == 0) m_formerShot.reset();
     if (!m_releasedShots) return;
     // The user may make room for it in another folder.
     if (m_nLastCaptureError != 0)
