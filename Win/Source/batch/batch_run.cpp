@@ -48,8 +48,11 @@ void ShowMissingScanner(const CString& name) {
 bool IsInOtherHolder(CPreviewWindow& form, const CBatchEntry& entry, std::optional<std::int32_t>& holder) {
     if (entry.GetHolder() == 0) return false;
     const CDeviceCommand command;
-    if (!holder) holder = form.GetCaptureFlow()->ReadHolder();
-    return *holder != 0 && *holder != entry.GetHolder();
+    constexpr int mostAttempts = 2;
+    for (int attempt = 0; attempt < mostAttempts && !holder; ++attempt)
+        holder = form.GetCaptureFlow()->ReadHolder();
+    // What the scanner doesn't tell is no other holder. Its scan says what is wrong.
+    return holder && *holder != 0 && *holder != entry.GetHolder();
 }
 
 bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPreview) {

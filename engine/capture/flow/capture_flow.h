@@ -257,7 +257,8 @@ public:
     std::int32_t GetHolderOfPreview() const { return m_holderOfPreview; }
     // For a preview whose frame was known before.
     void SetHolderOfPreview(std::int32_t holder) { m_holderOfPreview = holder; }
-    std::int32_t ReadHolder();
+    // Nothing when the scanner didn't answer.
+    std::optional<std::int32_t> ReadHolder();
     // The place of a feeder that it has shown; 0 before the first one.
     std::int16_t GetPlaceOfPreview() const { return m_placeOfPreview; }
     // Scans all frames at the positions that the preferences name, each into a new file of the browser's

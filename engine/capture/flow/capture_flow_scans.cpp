@@ -115,7 +115,7 @@ std::int32_t CCaptureFlow::DescribeHolder(const CScannerSCSI& scanner, std::int3
     return scanner.GetHolderType() == kHolderNone ? std::max(code, 0) : firstFeeder - scanner.GetHolderType();
 }
 
-std::int32_t CCaptureFlow::ReadHolder() {
+std::optional<std::int32_t> CCaptureFlow::ReadHolder() {
     // No frame was added with it.
     constexpr std::int32_t noHolder = -1;
     CScannerSCSI* scanner = GetFilmScanner();
@@ -126,7 +126,8 @@ std::int32_t CCaptureFlow::ReadHolder() {
     const ScanStatus status = scanner->ReadHolderCode(code, false, m_imageData.GetProgress());
     scanner->SetScannerMode(kModeHome);
     m_imageData.GetProgress()->End();
-    return status == ScanStatus::kOK && code > 0 ? code : noHolder;
+    if (status != ScanStatus::kOK) return std::nullopt;
+    return code > 0 ? code : noHolder;
 }
 
 ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent) {

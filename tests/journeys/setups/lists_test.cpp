@@ -435,6 +435,23 @@ TEST_F(BatchJourney, AFrameIsOnlyScannedOutOfItsHolder) {
     });
 }
 
+TEST_F(BatchJourney, AFrameIsScannedWhenItsHolderIsReadAtTheSecondTry) {
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&scanner](SimulatedDevices& devices) {
+        scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::Strip24x36x4});
+    });
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        for (const char* name : {"one.tif", "two.tif"})
+            Add(user, name);
+        constexpr std::uint8_t read = 0x28;
+        scanner->Inject({.kind = Fault::Kind::SenseError, .opcode = read});
+        user.ExpectBox("reported error");
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
+    });
+}
+
 TEST_F(BatchJourney, ACustomFrameThatHasChangedIsNeverScannedWrongly) {
     Run([&](User& user) {
         Preferences().SetAutoFrame(false);
