@@ -521,7 +521,7 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
             return true;
         }
         MessageQueue::Get().NoteActivity(message);
-        m_earlyKey = {true, false, event->key(), message};
+        m_earlyKey = {true, false, event->key(), message, event->timestamp()};
         EarlyKey early = m_earlyKey;
         CallGuarded([&] { early.consumed = PreTranslate(early.message); });
         m_earlyKey = early;
@@ -530,11 +530,15 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     }
 
     const bool wasEarly = std::exchange(m_earlyKey.pending, false) && m_earlyKey.key == event->key() && down;
-    if (!wasEarly) {
+    // What its command has posted was handled before it, and may have asked a question.
+    const bool isOlder = event->timestamp() < m_earlyKey.time ||
+                         (event->timestamp() == m_earlyKey.time && event->key() == m_earlyKey.key);
+    const bool isAnswered = down && !wasEarly && isOlder && event->timestamp() != 0;
+    if (!wasEarly && (!isAnswered || MessageQueue::Get().IsCollecting())) {
         HandOver(message, receiver, event);
         return true;
     }
-    if (!m_earlyKey.consumed) {
+    if (wasEarly && !m_earlyKey.consumed) {
         const InputEvent input{m_earlyKey.message, Borrow(event), receiver, s_newestKeys};
         CallGuarded([&] { Dispatch(input); });
     }

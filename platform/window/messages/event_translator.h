@@ -78,6 +78,7 @@ private:
         bool consumed = false;
         int key = 0;
         MSG message;
+        std::uint64_t time = 0;
     } m_earlyKey;
 };
 

@@ -193,6 +193,40 @@ TEST_F(WindowTest, AHeldKeyRepeatsWithoutGoingUp) {
     EXPECT_THAT(keys.m_seen, ElementsAre(WM_KEYDOWN, WM_KEYDOWN, WM_KEYUP));
 }
 
+// Qt asks who wants a key, then handles what is posted, and sends the key itself when that has ended.
+TEST_F(WindowTest, AKeyIsTranslatedOnceThoughItsCommandAsksAQuestion) {
+    class Shortcuts : public CWnd {
+    public:
+        int m_translated = 0;
+
+    private:
+        bool PreTranslateMessage(MSG* message) override {
+            m_translated += message->message == WM_KEYDOWN && message->wParam == 'Q';
+            return false;
+        }
+    } shortcuts;
+    ASSERT_TRUE(shortcuts.SubclassWindow(MakeEdit(9)));
+    shortcuts.SetFocus();
+    const auto send = [](QEvent::Type type, int key, ulong time, const QString& text = {}) {
+        QKeyEvent event(type, key, type == QEvent::KeyRelease ? Qt::NoModifier : Qt::ControlModifier, text);
+        event.setTimestamp(time);
+        QSpontaneKeyEvent::setSpontaneous(&event);
+        qApp->notify(QApplication::focusWidget(), &event);
+    };
+    for (const bool isAnsweredByKey : {false, true}) {
+        const ulong pressed = isAnsweredByKey ? 2000 : 1000;
+        send(QEvent::ShortcutOverride, Qt::Key_Q, pressed, "\x11");
+        send(QEvent::KeyRelease, Qt::Key_Q, pressed + 80);
+        if (isAnsweredByKey) {
+            send(QEvent::ShortcutOverride, Qt::Key_N, pressed + 500);
+            send(QEvent::KeyPress, Qt::Key_N, pressed + 500);
+            send(QEvent::KeyRelease, Qt::Key_N, pressed + 580);
+        }
+        send(QEvent::KeyPress, Qt::Key_Q, pressed, "\x11");
+    }
+    EXPECT_EQ(shortcuts.m_translated, 2);
+}
+
 TEST_F(WindowTest, MakesTabOfReturn) {
     class Top : public CWnd {
         bool PreTranslateMessage(MSG* message) override {
