@@ -215,6 +215,11 @@ public:
     CaptureType GetCaptureType() const { return m_nCaptureType; }
     // A sixteen-shot has twice the width and height, so no crop carries over to it or from it.
     void FitCropToNextCapture();
+    // Where no picture is shown, the sizes in the form are those of the type that is chosen.
+    void FitCropToChosenType();
+    // For settings that wait for the next capture while others are in use, and when they come back.
+    void FitToItsType(CImageDescription& description) const;
+    void TakeOverType(const CImageDescription& description);
     void SetTemporary(bool temporary) { m_bTemporary = temporary; }
     bool IsImageJustTaken() const { return m_bHasCapture; }
     bool IsCameraReady() const { return m_bCameraReady; }
@@ -467,6 +472,7 @@ private:
     CRawImageFile* FindInBrowser(const CFileSpec& file) const;
 
     CaptureResult RunCapture(bool temporary);
+    void FitToType(CImageDescription& description, CaptureType type) const;
     CaptureResult TakePicture(bool temporary);
     // Makes the empty file, since another program may take pictures into the same folder. Without a name
     // there can be none.

@@ -146,6 +146,7 @@ CaptureResult CCaptureFlow::RunCapture(bool temporary) {
     if (result == CaptureResult::kOK) return result;
     description.SetCrop(before.GetCropLeft(), before.GetCropTop(), before.GetCropRight(),
                         before.GetCropBottom());
+    if (m_nCaptureType != formerType) description.SetZoom(before.GetZoom());
     m_nCaptureType = formerType;
     return result;
 }
@@ -218,15 +219,32 @@ void CCaptureFlow::FitCropToNextCapture() {
     // A picture that waits in the back is a single shot, whatever was asked for.
     const bool isWaiting = m_pCamera && m_pCamera->GetBackStatus() == BackStatus::kImageWaiting;
     const CaptureType type = isWaiting ? CaptureType::kSingleShot : description.GetCaptureType();
-    const CaptureType former = std::exchange(m_nCaptureType, type);
     // That of a whole picture would be a part of one from a larger sensor.
     constexpr float tolerance = 0.01f;
     CScanner* const shown = m_imageData.GetActiveSource();
     const bool isWhole = shown && std::abs(description.GetCropWidth() - shown->GetMaxWidth()) < tolerance &&
                          std::abs(description.GetCropHeight() - shown->GetMaxHeight()) < tolerance;
-    const bool isLarge = type == CaptureType::kSixteenShot;
-    const bool wasLarge = former == CaptureType::kSixteenShot;
     if (isWhole) description.SetCrop(0, 0, 0, 0);
+    FitToType(description, type);
+    m_nCaptureType = type;
+}
+
+void CCaptureFlow::FitCropToChosenType() {
+    FitToItsType(*m_imageData.GetDescription());
+    TakeOverType(*m_imageData.GetDescription());
+}
+
+void CCaptureFlow::FitToItsType(CImageDescription& description) const {
+    FitToType(description, description.GetCaptureType());
+}
+
+void CCaptureFlow::TakeOverType(const CImageDescription& description) {
+    m_nCaptureType = description.GetCaptureType();
+}
+
+void CCaptureFlow::FitToType(CImageDescription& description, CaptureType type) const {
+    const bool isLarge = type == CaptureType::kSixteenShot;
+    const bool wasLarge = m_nCaptureType == CaptureType::kSixteenShot;
     if (isLarge == wasLarge) return;
     // It has twice the pixels on each side. A size that was typed for the whole picture stays.
     if (!description.HasCrop() && description.GetZoom() != 100)

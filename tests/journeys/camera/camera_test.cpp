@@ -706,6 +706,41 @@ TEST_F(CameraJourney, AFailedCaptureAndALookAtAnotherPictureLeaveCropAndRotation
     });
 }
 
+// A micro step has twice the pixels on each side.
+TEST_F(CameraJourney, ATypedSizeIsThatOfTheNextCaptureWhateverItsType) {
+    Connect([this](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        AttachBack(devices);
+    });
+    Run([&](User& user) {
+        CWnd& width = user.Control(Form(), FormItem::kWidth);
+        ChooseDevice(user, "Camera back");
+        WaitForBack(user, "Micro Step");
+        user.Enter(width, "3");
+        Press(user, kCaptureButton);
+        EXPECT_EQ(width.GetWindowText(), "3.00");
+
+        user.Select(user.Control(Form(), kTypeCombo), "Single Shot");
+        dynamic_cast<CSimulatedBankBack&>(*m_back).FailNextShot(1);
+        user.ExpectBox("apture");
+        user.Click(user.Control(Form(), kCaptureButton));
+        WaitForPicture(user);
+        EXPECT_EQ(width.GetWindowText(), "3.00") << "without a picture";
+        user.Enter(width, "4");
+        Press(user, kCaptureButton);
+        EXPECT_EQ(width.GetWindowText(), "4.00");
+
+        user.Select(user.Control(Form(), kTypeCombo), "Micro Step");
+        ChooseDevice(user, "Film scanner");
+        ChooseDevice(user, "Camera back");
+        WaitForBack(user, "Micro Step");
+        EXPECT_EQ(width.GetWindowText(), "4.00") << "back from the scanner";
+        user.Enter(width, "5");
+        Press(user, kCaptureButton);
+        EXPECT_EQ(width.GetWindowText(), "5.00");
+    });
+}
+
 TEST_F(CameraJourney, AnotherProgramGetsThePictureAsItIsShown) {
     Run([&](User& user) {
         WaitForBack(user);

@@ -6,6 +6,7 @@
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/preview.h"
@@ -170,6 +171,10 @@ void COutputSizeFields::Show(OutputField field, const CString& text) {
 
 void COutputSizeFields::UpdateOutputSize() {
     if (!m_zoom.m_hWnd || !PrepareSource()) return;
+    const bool isStored = m_form.GetControls().modeSettings.IsStoredInUse();
+    if (IsBeforeFirstCapture() && !m_form.GetPreview()->IsScanRunning() && !isStored &&
+        !m_form.HasState(kStateSwitching))
+        m_form.GetCaptureFlow()->FitCropToChosenType();
     const bool zoomChanged = ShowZoom();
     const CImageDescription output = DescribeOutput();
     ShowLengths(output);

@@ -72,6 +72,7 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
         form.GetPreview()->ClearHistory();
         if (const std::unique_ptr<CImageSetting> own = preferences.TakeBack(camera)) {
             GetImageData()->CopySettingsFrom(*own);
+            if (camera) form.GetCaptureFlow()->TakeOverType(*own->GetDescription());
             preferences.SetCurrentSetup(own->GetName(), own->GetFlags() & CPreferences::kIsUserSetup);
             isOwn = true;
         }
@@ -97,7 +98,10 @@ void CModeSettings::SetAsideOwn() {
         CSetupHandler::MakeImageSetting(GetImageCorrection(), GetImageDescription());
     // The next film may lie elsewhere, but a camera looks at the same place.
     const bool camera = preferences.GetSettingsOwner() == SettingsOwner::kCamera;
-    if (!camera) own->GetDescription()->SetCrop(0, 0, 0, 0);
+    if (camera)
+        GetApp()->GetPreviewWindow()->GetCaptureFlow()->FitToItsType(*own->GetDescription());
+    else
+        own->GetDescription()->SetCrop(0, 0, 0, 0);
     own->SetName(preferences.GetCurrentSetup());
     own->SetFlags(preferences.IsCurrentSetupUserDefined() ? CPreferences::kIsUserSetup : 0);
     preferences.SetAside(camera, std::move(own));
