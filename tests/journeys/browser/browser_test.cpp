@@ -142,6 +142,26 @@ TEST_F(BrowserJourney, AFileThatIsOpenedThroughALinkedFolderIsListedOnce) {
     });
 }
 
+TEST_F(BrowserJourney, AFileThatIsOpenedFromAnotherFolderIsOnlySelectedByItself) {
+    Run([&](User& user) {
+        MakeFolder("plates", {"two"});
+        ChooseFolder(user, MakeFolder("slides", {"one", "three"}));
+        user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
+        user.Do([&] { Form().OpenFiles({InHome("plates") + "\\two.qvx"}); });
+        WaitForPicture(user);
+        ASSERT_THAT(Listed(), ElementsAre("one", "three", "two"));
+        const auto getSelected = [] {
+            const CIconViewer& icons = *Browser().GetIconViewer();
+            return std::tuple(icons.IsIconSelected(0), icons.IsIconSelected(1), icons.IsIconSelected(2));
+        };
+        ClickIcon(user, 0);
+        user.Press('A', User::kControl);
+        EXPECT_EQ(getSelected(), std::tuple(true, true, false));
+        ClickIcon(user, 2);
+        EXPECT_EQ(getSelected(), std::tuple(false, false, true));
+    });
+}
+
 TEST_F(BrowserJourney, NothingIsDeletedWhereALinkLeadsToAnotherFolderByNow) {
     Run([&](User& user) {
         MakeFolder("monday", {"one"});

@@ -135,7 +135,7 @@ public:
     // True when something was selected.
     bool DeselectAll(bool stopAtFirst = false, bool clear = true);
     void SelectAll();
-    void SetAllSelected(bool selected);
+    void ClearSelection();
     // Selects exactly the cells that meet the rectangle. While `live`, returns how many of them are new.
     std::int32_t SelectIconsInRect(const CRect& rect, bool live);
     // Where the arrow keys and Shift+click start. It is a picture, wherever the list moves it; kNoIcon when
@@ -250,6 +250,8 @@ private:
 
     bool ReadIcons();
     bool ReadFile(const CFileSpec& file, bool changed);
+    bool IsInLocation(const CFileSpec& file) const;
+    bool IsFromElsewhere(std::int32_t index) const;
     bool IsReadingFolder() const;
     void HurryReader();
     void PollReader();

@@ -262,9 +262,7 @@ void CIconViewer::AddOrRefreshFile(CFileSpec file, bool redrawOnly, bool changed
 bool CIconViewer::ReadFile(const CFileSpec& file, bool changed) {
     // A job may end after the user has gone on to another folder. A file from elsewhere is listed only
     // when the user has opened it.
-    const bool isHere =
-        HostPath(JoinFolder(file.GetPath())) == HostPath(JoinFolder(m_Location.GetFullPath()));
-    if (!isHere && !FindListedFile(file)) return false;
+    if (!IsInLocation(file) && !FindListedFile(file)) return false;
     CThumbnailHandlerPC& handler = *m_pThumbnailHandler;
     const std::optional<FileTimes> times = handler.GetFileTimes(file);
     if (!times) return false;
@@ -274,6 +272,14 @@ bool CIconViewer::ReadFile(const CFileSpec& file, bool changed) {
     if (!handler.ReadFileAgain(file)) return false;
     OnListChanged(ListChange::kGrown);
     return true;
+}
+
+bool CIconViewer::IsInLocation(const CFileSpec& file) const {
+    return HostPath(JoinFolder(file.GetPath())) == HostPath(JoinFolder(m_Location.GetFullPath()));
+}
+
+bool CIconViewer::IsFromElsewhere(std::int32_t index) const {
+    return !IsImageBankShown() && !IsInLocation(GetIconFileSpec(index));
 }
 
 // --- The scroll position, from one run to the next ---

@@ -48,25 +48,32 @@ std::int32_t CIconViewer::CountSelected() const {
 bool CIconViewer::DeselectAll(bool stopAtFirst, bool clear) {
     const std::int32_t first = m_pThumbnailHandler ? m_pThumbnailHandler->GetFirstSelectedIndex() : kNoIcon;
     if (first == kNoIcon) return false;
-    if (clear) stopAtFirst ? SelectAndRedraw(first, false) : SetAllSelected(false);
+    if (clear) stopAtFirst ? SelectAndRedraw(first, false) : ClearSelection();
     return true;
 }
 
+// Whoever works on all of them means the folder that the title names. One that was opened from elsewhere is
+// only taken along by itself.
 void CIconViewer::SelectAll() {
-    SetAllSelected(true);
+    for (std::int32_t index = 0; index < GetIconCount(); ++index)
+        SelectAndRedraw(index, !IsFromElsewhere(index));
     UpdateWindowButtons();
 }
 
-void CIconViewer::SetAllSelected(bool selected) {
+void CIconViewer::ClearSelection() {
     for (const std::int32_t index : m_Grid.GetCellsMeeting(GetViewRect()))
-        SelectAndRedraw(index, selected);
-    if (m_pThumbnailHandler) m_pThumbnailHandler->SetSelected(CThumbnailHandler::kAllImages, selected);
+        SelectAndRedraw(index, false);
+    if (m_pThumbnailHandler) m_pThumbnailHandler->SetSelected(CThumbnailHandler::kAllImages, false);
 }
 
 // Exactly these.
 void CIconViewer::SelectRange(std::int32_t first, std::int32_t last) {
+    const auto isMeant = [&](std::int32_t index) {
+        return index == first || index == last ||
+               (index > first && index < last && !IsFromElsewhere(index));
+    };
     for (std::int32_t index = 0; index < GetIconCount(); ++index)
-        SelectAndRedraw(index, index >= first && index <= last);
+        SelectAndRedraw(index, isMeant(index));
     m_bSelectionInDoubt = false;
     m_RefusedInput = CountRefusedInput();
 }
@@ -98,8 +105,12 @@ void CIconViewer::SetFocusIcon(std::int32_t index) {
 std::int32_t CIconViewer::SelectIconsInRect(const CRect& rect, bool live) {
     const std::vector<std::int32_t> touched = m_Grid.GetCellsMeeting(rect);
     const auto added = std::ranges::count_if(touched, [this](auto index) { return !IsIconSelected(index); });
+    const auto isMeant = [&](std::int32_t index) {
+        return std::ranges::binary_search(touched, index) &&
+               (touched.size() == 1 || !IsFromElsewhere(index));
+    };
     for (std::int32_t index = 0; index < GetIconCount(); ++index)
-        SelectAndRedraw(index, std::ranges::binary_search(touched, index));
+        SelectAndRedraw(index, isMeant(index));
     return live ? static_cast<std::int32_t>(added) : 0;
 }
 
@@ -174,7 +185,7 @@ void CIconViewer::FinishClick(std::int32_t index, UINT flags) {
     } else if (flags & MK_SHIFT) {
         const std::int32_t start = focus == kNoIcon ? m_FocusPlace : focus;
         if (index == focus)
-            SetAllSelected(false);
+            ClearSelection();
         else
             SelectRange(std::min(index, start), std::max(index, start));
     } else {
@@ -266,7 +277,7 @@ void CIconViewer::OnKeyDown(UINT key, UINT repeatCount, UINT flags) {
 
 void CIconViewer::MoveToEnd(bool last) {
     if (GetIconCount() < 2) return;
-    if (!IsShiftKeyDown()) SetAllSelected(false);
+    if (!IsShiftKeyDown()) ClearSelection();
     const std::int32_t end = last ? GetIconCount() - 1 : 0;
     SelectAndRedraw(end, true);
     GoToIcon(end);
