@@ -327,7 +327,7 @@ private:
     void Replace(const fs::path& picture) {
         fs::create_directory(HostInHome("elsewhere"));
         const fs::path made = HostInHome("elsewhere/made.qvx");
-        const CDateTime date(2006, 1 + m_steps / 28 % 12, 1 + m_steps % 28, 9, 30, 0);
+        const CDateTime date(2006 + m_number / 100, 1 + m_steps / 28 % 12, 1 + m_steps % 28, 9, 30, 0);
         WriteCapture(made, date);
         fs::rename(made, picture);
         m_files[picture] = ReadWatchedFile(picture);
