@@ -470,6 +470,7 @@ private:
     void ShowProcessingProgress(const CFileSpec& file, std::int16_t tenths) const;
     bool HasRoomFor(std::int64_t bytes) const;
     CRawImageFile* FindInBrowser(const CFileSpec& file) const;
+    CRawImageFile* FindCurrentFile() const;
 
     CaptureResult RunCapture(bool temporary);
     void FitToType(CImageDescription& description, CaptureType type) const;
@@ -548,6 +549,7 @@ private:
     CDeviceManager* m_pDeviceManager;
     CCamera* const m_pCamera;
     CThumbnailHandler* m_pThumbnailHandler;
+    mutable std::unique_ptr<CRawImageFile> m_unlistedFile;
     CThumbnailHandler* m_pBankHandler = nullptr;
     CSetupHandler* m_pSetups = nullptr;
     const PreviewSink m_pLineCallback;

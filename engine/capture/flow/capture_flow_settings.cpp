@@ -4,6 +4,7 @@
 #include <optional>
 #include <tuple>
 
+#include "common/scope_exit.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/flow/shown_picture.h"
@@ -59,8 +60,21 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeDatedSetting(const std::string&
     return setting;
 }
 
+// The browser may show another folder by now.
+CRawImageFile* CCaptureFlow::FindCurrentFile() const {
+    const CFileSpec& spec = GetCurrentImageSpec();
+    CRawImageFile* const listed = FindInBrowser(spec);
+    const std::optional<FileTimes> times = !listed && m_pThumbnailHandler && IsCurrentImageReal()
+                                               ? m_pThumbnailHandler->GetFileTimes(spec)
+                                               : std::nullopt;
+    const bool isKnown = times && m_unlistedFile && m_unlistedFile->GetFileSpec().IsEqual(spec) &&
+                         m_unlistedFile->GetFileDate().IsEqual(times->modified);
+    if (!isKnown) m_unlistedFile = times ? CThumbnailHandler::ReadImage(spec, *times) : nullptr;
+    return listed ? listed : m_unlistedFile.get();
+}
+
 const CImageSetting* CCaptureFlow::GetCurrentImageSetting(std::int16_t index) const {
-    CRawImageFile* file = FindInBrowser(GetCurrentImageSpec());
+    CRawImageFile* file = FindCurrentFile();
     return !file ? nullptr : index == kCurrentSetting ? file->GetCurrentSetting() : file->GetSetting(index);
 }
 
@@ -175,6 +189,9 @@ bool CCaptureFlow::ChangeStoredSettings(const CFileSpec& spec,
     if (!file) file = &unlisted.emplace(spec);
     if (!file->IsKnownRawFile()) return false;
 
+    const ScopeExit readAgain([&] {
+        if (unlisted) m_unlistedFile.reset();
+    });
     const CMutexProtector lock(GetRawFileLock());
     const auto save = [&] {
         const CRawImageFile::CTempOpen open(*file, CRawImageFile::kReadWrite);

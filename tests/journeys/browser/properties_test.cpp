@@ -358,6 +358,21 @@ TEST_F(Properties, ADefaultSettingStaysItWhenTheShownPictureHasChanges) {
     });
 }
 
+TEST_F(Properties, TheLooksOfTheShownPictureAreThereWhenTheBrowserHasGoneOn) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one"}));
+        const CFileSpec shown = InFolder("one.qvx");
+        ShowFirstMirrored(user);
+        ChooseFolder(user, MakeFolder("next", {"two"}));
+        user.Select(user.Control(Form(), kSetupCombo), "First");
+        EXPECT_FALSE(GetImageDescription()->GetMirror());
+        CRawImageFile file(shown);
+        ASSERT_EQ(file.GetSettingCount(), 3);
+        user.Select(user.Control(Form(), kSetupCombo), file.GetSetting(2)->GetName());
+        EXPECT_TRUE(GetImageDescription()->GetMirror());
+    });
+}
+
 TEST_F(Properties, AnotherLookInTheSetupListLeavesTheChangesInTheirOwn) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"one"}));

@@ -69,8 +69,7 @@ void CIconViewer::ClearSelection() {
 // Exactly these.
 void CIconViewer::SelectRange(std::int32_t first, std::int32_t last) {
     const auto isMeant = [&](std::int32_t index) {
-        return index == first || index == last ||
-               (index > first && index < last && !IsFromElsewhere(index));
+        return index == first || index == last || (index > first && index < last && !IsFromElsewhere(index));
     };
     for (std::int32_t index = 0; index < GetIconCount(); ++index)
         SelectAndRedraw(index, isMeant(index));
@@ -106,8 +105,7 @@ std::int32_t CIconViewer::SelectIconsInRect(const CRect& rect, bool live) {
     const std::vector<std::int32_t> touched = m_Grid.GetCellsMeeting(rect);
     const auto added = std::ranges::count_if(touched, [this](auto index) { return !IsIconSelected(index); });
     const auto isMeant = [&](std::int32_t index) {
-        return std::ranges::binary_search(touched, index) &&
-               (touched.size() == 1 || !IsFromElsewhere(index));
+        return std::ranges::binary_search(touched, index) && (touched.size() == 1 || !IsFromElsewhere(index));
     };
     for (std::int32_t index = 0; index < GetIconCount(); ++index)
         SelectAndRedraw(index, isMeant(index));
