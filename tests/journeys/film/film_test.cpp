@@ -627,6 +627,23 @@ TEST_F(FilmJourney, ATypedBylineStaysWhenAnotherScannerIsFound) {
     });
 }
 
+TEST_F(FilmJourney, AChosenFrameOutlivesAScannerThatRecognizesNone) {
+    Run([&](User& user) {
+        CPreferences& preferences = Flow().GetPreferences();
+        preferences.SetAutoFrame(false);
+        preferences.SetQvxDPIResize(12);
+        user.Do([&] { m_scanner->BecomeAnother("RB3", ScannerProfile::BirchIII); });
+        user.Choose("Scan Qvx");
+        CWnd& window = user.WaitForWindow("Scan Qvx");
+        for (int press = 0; press < 2 && Flow().GetThumbnailHandler()->GetImageCount() == 0; ++press) {
+            user.Click(user.Control(window, "Scan"));
+            WaitForPicture(user);
+        }
+        EXPECT_EQ(Flow().GetThumbnailHandler()->GetImageCount(), 1);
+        EXPECT_FALSE(preferences.GetAutoFrame());
+    });
+}
+
 // Choosing a frame leaves the file that is shown. The next one is no TIFF file that somebody has opened.
 TEST_F(FilmJourney, AScanIntoRawFilesAfterAnotherFrameWasChosenShowsItsFile) {
     Run([&](User& user) {

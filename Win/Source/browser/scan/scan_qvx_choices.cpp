@@ -96,7 +96,8 @@ bool CScanQvxWindow::HasUsableCrop() const {
 
 void CScanQvxWindow::LoadFrame(bool afterClose) {
     if (afterClose) m_frame = m_frameOfImage = GetImageDescription()->GetFrame();
-    m_recognizeFrame = GetPreferences().GetAutoFrame() && m_scanner.CanFocus();
+    m_hadRecognition = GetPreferences().GetAutoFrame();
+    m_recognizeFrame = m_hadRecognition && m_scanner.CanFocus();
     if (!IsValidFrame(m_frame)) m_frame = GetFrameManager().GetDefaultFrame();
     FillFrames();
 }
@@ -143,9 +144,10 @@ bool CScanQvxWindow::IsFrameModeForced() const {
     return !m_scanner.CanFocus() || m_scanner.IsRollFilm() || ScansFeederRange();
 }
 
-// Which frames the next holder has is for the scanner to find out, unless the user chooses one.
+// Which frames the next holder has is for the scanner to find out, unless the user chooses one. A scanner
+// that can't says nothing about what was chosen for another one.
 void CScanQvxWindow::EndForcedFrameMode() const {
-    if (IsFrameModeForced()) GetPreferences().SetAutoFrame(true);
+    if (IsFrameModeForced()) GetPreferences().SetAutoFrame(m_hadRecognition || m_scanner.CanFocus());
 }
 
 bool CScanQvxWindow::IsRecognitionForced() const {

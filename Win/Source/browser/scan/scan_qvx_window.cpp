@@ -5,6 +5,7 @@
 
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/scan/scan_qvx_items.h"
 #include "Win/Source/browser/scan/scan_size.h"
@@ -315,7 +316,7 @@ void CScanQvxWindow::OnScanSizeLeft(UINT id) {
 
 void CScanQvxWindow::OnScan() {
     CPreviewWindow* form = GetMainPreviewWindow();
-    if (!form || CBusyLock::IsBusy()) return;
+    if (!form || CBusyLock::IsBusy() || IsModalDialogOpen()) return;
     if (form->IsCameraMode() || !form->IsCurrentDeviceHardware(true) || !GetDeviceScanner())
         return ShowCatalogueText(kMessScannerErrors, kNoScannerText);
     // Another scanner or feeder has other choices, which the user shall see first.

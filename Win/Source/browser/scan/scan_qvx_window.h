@@ -150,6 +150,8 @@ private:
     FrameId m_frame{-1};
     FrameId m_frameOfImage{-1};
     bool m_recognizeFrame = false;
+    // Before the scanner's own rules.
+    bool m_hadRecognition = true;
     // By film type, and the type for which the current setup is used.
     std::array<std::int32_t, 3> m_chosenSetups{};
     std::int32_t m_currentSetupType = kNoFilmType;

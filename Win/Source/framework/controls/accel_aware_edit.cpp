@@ -45,7 +45,7 @@ bool CEditAccelNotifier::IsShortcutCandidate(const MSG* message) const {
 bool CEditAccelNotifier::PassesAccelerator(const MSG* message) const {
     const WPARAM key = message->wParam;
     if (key == 'A') return m_ownerWindow && !m_ownerWindow->GetOwner();
-    return key != 'C' && key != 'V' && key != 'X' && key != 'Z';
+    return key != 'C' && key != 'V' && key != 'X' && key != 'Z' && key != 'R';
 }
 
 CWnd* GetFocusedFieldToUndo() {
