@@ -186,6 +186,7 @@ private:
     void SaveBrowserState();
 
     // idle.cpp
+    static constexpr UINT kMessageLookAfterFolders = WM_APP + 1;
     void DoPeriodicWork(CPreviewWindow& form);
 
     // start/shut_down.cpp

@@ -66,7 +66,8 @@ void CApp::DoPeriodicWork(CPreviewWindow& form) {
     if (IsAppQuitting()) return;
     form.HandleDeviceStatus(form.PollDeviceStatus());
     if (!IsAppQuitting()) Companions::FollowImage();
-    if (!IsAppQuitting() && !IsModalDialogOpen()) LookAfterThumbnailWindows();
+    // It may ask for a folder, and the back isn't polled while a question stands in here.
+    if (!IsAppQuitting()) PostThreadMessage(kMessageLookAfterFolders);
     if (!IsAppQuitting() && !flow.IsIdle()) m_pMainFrame->RequestIdleIn(kWorkingMilliseconds);
 }
 

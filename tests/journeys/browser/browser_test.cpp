@@ -9,9 +9,11 @@
 #include "Win/Source/shell/busy.h"
 #include "engine/camera/camera.h"
 #include "platform/base/volume.h"
+#include "platform/window/dialogs/file_dialog.h"
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/input_block.h"
 #include "platform/window/user_beside_work.h"
+#include "simulators/back/old_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/journeys/browser/browser_journey.h"
 #include "tests/support/engine/edition_raw_file.h"
@@ -551,6 +553,35 @@ TEST_F(BrowserJourney, AMemoryCardOpensItsNewestFolder) {
         user.WaitUntil([] { return Import().GetIconViewer()->IsLiveImageBank(); });
         user.WaitUntilIdle();
         EXPECT_THAT(Listed(Import()), testing::IsEmpty());
+    });
+}
+
+// An old back has no pictures of its own, so Import has nothing to show.
+TEST_F(BrowserJourney, ShotsComeWhileAPulledStickIsAskedAbout) {
+    CSimulatedOldBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) { back = &devices.Attach<CSimulatedOldBack>(); });
+    Run([&](User& user) {
+        constexpr std::int32_t body = 120;
+        user.Do([] { GetApp()->GetPreferences()->SetCameraType(body); });
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        ChooseFolder(user, MakeFolder("day", {}));
+        MakeFolder("stick", {"old"});
+        const SimulatedVolume stick(InHome("stick"), DRIVE_REMOVABLE);
+        RaiseMediaNotice(SHCNE_MEDIAINSERTED, stick.m_root);
+        user.WaitUntil([] { return GetApp()->GetImportWindow() && Import().IsWindowVisible(); });
+        WaitForList(user);
+
+        bool wasAsked = false;
+        const FileDialogAnswers folders([&](const CFileDialog&) {
+            wasAsked = true;
+            back->PressShutter();
+            EXPECT_TRUE(QTest::qWaitFor([] { return Listed().size() == 1; }, 20000));
+            return std::vector<CString>();
+        });
+        std::filesystem::remove_all(HostInHome("stick"));
+        RaiseMediaNotice(SHCNE_MEDIAREMOVED, stick.m_root);
+        user.WaitUntil([&] { return wasAsked; });
+        user.WaitUntilIdle();
     });
 }
 
