@@ -45,6 +45,8 @@ protected:
     void Add(User& user, const std::string& name) const {
         user.ExpectFileDialog({InHome(name)});
         Push(user, OpenBatch(user), "Add...");
+        // The holder may have to be read first.
+        user.WaitUntil([] { return !CBusyLock::IsBusy(); });
     }
 
     static void Scan(User& user) {
@@ -432,6 +434,25 @@ TEST_F(BatchJourney, AFrameIsOnlyScannedOutOfItsHolder) {
         scanner->Load(Holder::Strip24x36x4, Film::Slide);
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
+    });
+}
+
+TEST_F(BatchJourney, AFrameThatWasChosenByHandBelongsToItsHolderToo) {
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&scanner](SimulatedDevices& devices) {
+        scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::Strip24x36x4});
+    });
+    Run([&](User& user) {
+        Preferences().SetAutoFrame(false);
+        Press(user, kCaptureButton);
+        Add(user, "strip.tif");
+        for (const Holder holder : {Holder::Medium60x60, Holder::Strip24x36x4}) {
+            scanner->Load(holder, Film::Slide);
+            Scan(user);
+            EXPECT_THAT(
+                States(user),
+                ElementsAre(holder == Holder::Medium60x60 ? "The scanner has no such frame" : "Done"));
+        }
     });
 }
 
