@@ -17,6 +17,7 @@
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/pipeline/image/image_buffer.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/volume.h"
 #include "platform/colour/profile_files.h"
@@ -434,6 +435,31 @@ TEST_F(BatchJourney, AFrameIsOnlyScannedOutOfItsHolder) {
         scanner->Load(Holder::Strip24x36x4, Film::Slide);
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
+    });
+}
+
+TEST_F(BatchJourney, AFrameIsShownInItsOwnLight) {
+    Run([&](User& user) {
+        const auto getBrightness = [] {
+            const CImageBuffer& preview = *GetImageData()->GetPreviewBuffer();
+            const std::ptrdiff_t count = 3 * preview.GetWidth() * preview.GetHeight();
+            return std::accumulate(preview.GetData(), preview.GetData() + count, 0.0) / count;
+        };
+        Press(user, kCaptureButton);
+        Add(user, "plain.tif");
+        user.Do([] { GetImageDescription()->SetAdaptiveLight(50); });
+        Add(user, "bright.tif");
+        std::map<std::string, double> brightness;
+        for (const char* row : {"plain.tif", "bright.tif"}) {
+            ClickRow(user, OpenBatch(user), row);
+            Push(user, OpenBatch(user), "Show");
+            user.WaitUntil([] { return !CBusyLock::IsBusy(); });
+            WaitForPicture(user);
+            brightness[row] = getBrightness();
+        }
+        EXPECT_GT(brightness["bright.tif"], 1.2 * brightness["plain.tif"]);
+        user.ExpectBox("discard the list?", IDYES);
+        Push(user, OpenBatch(user), "Clear");
     });
 }
 

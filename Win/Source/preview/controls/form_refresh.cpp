@@ -227,7 +227,8 @@ void CPreviewWindow::ReportScanError(SaveResult result) {
 // --- Previews for the batch scan window ---
 
 bool CPreviewWindow::NeedsNewPreview() const {
-    return m_nScannedFrameId != GetImageDescription()->GetFrame() || !m_pPreview->HasImage() ||
+    return m_nScannedFrameId != GetImageDescription()->GetFrame() ||
+           m_nScannedLight != GetImageDescription()->GetAdaptiveLight() || !m_pPreview->HasImage() ||
            !m_pCaptureFlow->GetCurrentImageSpec().GetName().empty() ||
            m_nLastScanKind == ScanKind::kRawFiles || m_nLastScanKind == ScanKind::kOpenedFile ||
            UseCameraSetups();
