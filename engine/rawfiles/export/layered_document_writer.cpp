@@ -5,6 +5,7 @@
 
 #include "engine/foundation/streams/stream.h"
 #include "engine/foundation/texts/text_helpers.h"
+#include "engine/foundation/texts/utf16.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
@@ -19,6 +20,7 @@ constexpr std::uint32_t kBufferSize = 524288;
 constexpr std::uint32_t kDocumentSignature = 0x38425053;  // "8BPS"
 constexpr std::uint32_t kBlockSignature = 0x3842494D;     // "8BIM"
 constexpr std::uint32_t kNormalBlending = 0x6E6F726D;     // "norm"
+constexpr std::uint32_t kUnicodeName = 0x6C756E69;        // "luni"
 constexpr std::uint16_t kUncompressed = 0;
 constexpr std::int16_t kTransparency = -1;
 constexpr std::uint16_t kResolutionInfo = 1005;
@@ -176,7 +178,22 @@ void CLayeredDocumentWriter::WriteLayerRecord(const std::string& name) {
         m_output->WriteUInt32(0x0000FFFF);
     }
     WritePascalString(name, 4);
+    WriteUnicodeName(name);
     PatchLength(start, m_output->Tell() - start - 4);
+}
+
+// The short name has no letters beyond ASCII that all programs read alike.
+void CLayeredDocumentWriter::WriteUnicodeName(const std::string& name) {
+    const std::u16string units = Utf16FromUtf8(name);
+    if (units.size() == name.size()) return;
+    const std::size_t padding = units.size() % 2;
+    m_output->WriteUInt32(kBlockSignature);
+    m_output->WriteUInt32(kUnicodeName);
+    m_output->WriteUInt32(static_cast<std::uint32_t>(4 + 2 * (units.size() + padding)));
+    m_output->WriteUInt32(static_cast<std::uint32_t>(units.size()));
+    for (const char16_t unit : units)
+        m_output->WriteUInt16(unit);
+    if (padding) m_output->WriteUInt16(0);
 }
 
 void CLayeredDocumentWriter::FinishLayerSection() {

@@ -64,6 +64,7 @@ private:
     void ShowChannelDone();
 
     void WriteBeginOfResource(std::uint16_t id, const std::string& name);
+    void WriteUnicodeName(const std::string& name);
     void WritePascalString(const std::string& text, std::int64_t alignment);
     void PatchLength(std::int64_t position, std::int64_t length);
 

@@ -231,6 +231,13 @@ public:
                 // The folder is shown already.
                 return ProposeAgain(*field, m_proposedName);
             }
+            // Qt would do nothing, without a word.
+            constexpr qsizetype longestName = 255;
+            if (acceptMode() == AcceptSave &&
+                QFileInfo(Complete(path)).fileName().toUtf8().size() > longestName) {
+                QMessageBox::warning(this, windowTitle(), tr("The name of the file is too long."));
+                return;
+            }
             if (!m_typedName.isEmpty()) SetName(*field, m_typedName + Complete(path).mid(path.size()));
             if (acceptMode() == AcceptSave) LetNameCount(*field);
         }

@@ -123,6 +123,7 @@ public:
 
     struct Layer {
         std::string name;
+        std::vector<std::uint8_t> unicodeName;
         std::vector<std::pair<std::int16_t, std::vector<std::uint8_t>>> channels;
     };
 
@@ -166,6 +167,13 @@ private:
         EXPECT_EQ(m_stream.ReadUInt32(), 0u);
         EXPECT_EQ(ReadBytes(m_stream.ReadUInt32()).size(), 40u);
         layer.name = ReadPascal(4);
+        if (m_stream.Tell() < end) {
+            EXPECT_EQ(m_stream.ReadUInt32(), 0x3842494Du);
+            EXPECT_EQ(m_stream.ReadUInt32(), 0x6C756E69u);
+            const std::size_t length = m_stream.ReadUInt32();
+            EXPECT_EQ(length % 4, 0u);
+            layer.unicodeName = ReadBytes(length);
+        }
         EXPECT_EQ(m_stream.Tell(), end);
     }
 
@@ -192,10 +200,10 @@ public:
 
 class LayeredDocumentTest : public testing::Test {
 protected:
-    std::vector<std::int16_t> Write(const std::vector<Picture>& pictures) {
+    std::vector<std::int16_t> Write(const std::vector<Picture>& pictures, const std::string& stem = "Shot ") {
         std::vector<CFileSpec> sources;
         for (std::size_t i = 0; i < pictures.size(); ++i) {
-            sources.emplace_back("Shot " + std::to_string(i) + ".qvx", 0, 0, false, 0, 0);
+            sources.emplace_back(stem + std::to_string(i) + ".qvx", 0, 0, false, 0, 0);
         }
         CLayeredDocumentWriter writer(&m_output, sources, &m_progress, m_correction, m_description,
                                       &m_colors);
@@ -262,6 +270,15 @@ TEST_F(LayeredDocumentTest, HoldsALayerForEachImage) {
             ExpectChannel(document.composite.data() + channel * size, pictures[1], channel);
         }
     }
+}
+
+TEST_F(LayeredDocumentTest, NamesLayersInUnicodeWhereTheyNeedIt) {
+    const Picture picture{3, 2, 1, 8, true, 1, 3};
+    Write({picture, picture}, "\u00d6l");
+    const Document document(m_output.GetBytes());
+    EXPECT_EQ(document.layers.at(0).unicodeName,
+              (std::vector<std::uint8_t>{0, 0,   0, 7,   0, 0xD6, 0, 'l', 0, '0',
+                                         0, '.', 0, 'q', 0, 'v',  0, 'x', 0, 0}));
 }
 
 TEST_F(LayeredDocumentTest, TellsResolutionAndProfile) {
