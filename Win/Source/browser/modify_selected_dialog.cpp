@@ -212,7 +212,8 @@ void CNewModifySelectedDialog::ShowOptions() {
     SetOwnerItemText("copr", m_options.m_RightsNotice);
     for (const std::string& keyword : m_options.m_Keywords)
         m_keywords.AddString(keyword.c_str());
-    SetOwnerItemCheck("adde", m_options.m_bAddToKeywords);
+    // To take all keywords away is chosen for one job, not for the next change of a copyright too.
+    SetOwnerItemCheck("adde", m_options.m_bAddToKeywords || m_options.m_Keywords.empty());
 
     SetOwnerItemCheck("hdi3", m_options.m_bNeutralise);
     SetOwnerItemCheck("hdi4", m_options.m_Processing != JobProcessing::kNone);

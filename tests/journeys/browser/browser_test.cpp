@@ -8,6 +8,7 @@
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/shell/busy.h"
 #include "engine/camera/camera.h"
+#include "engine/capture/browser/thumbnail_job_options.h"
 #include "platform/base/volume.h"
 #include "platform/window/dialogs/file_dialog.h"
 #include "platform/window/dialogs/message_box.h"
@@ -161,6 +162,28 @@ TEST_F(BrowserJourney, AFileThatIsOpenedFromAnotherFolderIsOnlySelectedByItself)
         EXPECT_EQ(getSelected(), std::tuple(true, true, false));
         ClickIcon(user, 2);
         EXPECT_EQ(getSelected(), std::tuple(false, false, true));
+    });
+}
+
+TEST_F(BrowserJourney, KeywordsAreOnlyTakenAwayByTheJobThatSaysSo) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one"}));
+        Form().GetThumbnailHandler()->GetJobOptions().m_GroupOpen.fill(true);
+        for (const bool removes : {true, false}) {
+            CRawImageFile file(InFolder("one.qvx"));
+            file.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kKeywords, "Alps");
+            ASSERT_EQ(file.SaveIPTC(), RawFileStatus::kOK);
+            ClickIcon(user, 0);
+            user.Click(user.Control(Browser(), "Modify..."));
+            CWnd& dialog = user.WaitForWindow("Modify");
+            constexpr UINT texts = 1014, addsToKeywords = 1868;
+            user.Click(user.Control(dialog, texts));
+            if (removes) user.Click(user.Control(dialog, addsToKeywords));
+            user.Click(user.Control(dialog, IDOK));
+            WaitForList(user);
+            const CRawImageFile changed(InFolder("one.qvx"));
+            EXPECT_EQ(changed.GetIPTCTag(CTagIPTC::kKeywords).GetText(), removes ? "" : "Alps");
+        }
     });
 }
 
