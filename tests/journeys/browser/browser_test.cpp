@@ -291,6 +291,24 @@ TEST_F(ClassPhotos, AShotRightAfterTheNextNameHasThatOne) {
     });
 }
 
+TEST_F(ClassPhotos, ASearchThatHidesTheNewShotLeavesNoOlderOneSelected) {
+    PhotographClass([&](User& user) {
+        user.Enter(user.Control(Browser(), kNameField), "Anna");
+        const auto shoot = [&](const char* file) {
+            m_back->PressShutter();
+            user.WaitUntil([&] { return std::filesystem::exists(HostInHome(file)) && !CBusyLock::IsBusy(); });
+            WaitForList(user);
+        };
+        shoot("class/Anna 001.qvx");
+        user.Enter(user.Control(Browser(), kNameField), "Ben");
+        user.Enter(user.Control(Browser(), kSearch), "Anna");
+        ClickIcon(user, 0);
+        EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 1);
+        shoot("class/Ben 001.qvx");
+        EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 0);
+    });
+}
+
 TEST_F(ClassPhotos, TheBackIsNotFilledWhileSomebodyTypesOn) {
     PhotographClass([&](User& user) {
         user.Click(user.Control(Browser(), kSearch));

@@ -226,12 +226,15 @@ void CPreviewWindow::CloseShownImage() {
 
 void CPreviewWindow::SelectInBrowser(const CFileSpec& file) {
     const std::int32_t index = m_pThumbnailHandler->FindImageIndex(file, ImageList::kVisible);
-    if (index == CThumbnailHandler::kNoImage) return;
+    const bool isHidden = index == CThumbnailHandler::kNoImage;
+    if (isHidden && !m_pThumbnailHandler->FindImage(file)) return;
+    // Also when a search hides the new one: the next command must not go to an older one in its place.
     if (!Companions::DoesBrowserKeepSelection()) {
         m_pThumbnailHandler->SetSelected(CThumbnailHandler::kAllImages, false);
-        m_pThumbnailHandler->SetSelected(index, true);
+        if (!isHidden) m_pThumbnailHandler->SetSelected(index, true);
         m_pThumbnailHandler->UpdateControls();
     }
+    if (isHidden) return;
     m_pThumbnailHandler->SetViewCurrentFile(file);
     Companions::ScrollBrowserTo(file);
 }
