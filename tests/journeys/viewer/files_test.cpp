@@ -178,6 +178,23 @@ TEST_F(FilesJourney, TheListFollowsRenamesReplacementsAndRemovals) {
     });
 }
 
+TEST_F(FilesJourney, AFolderThatTakesThePlaceOfTheShownOneIsFollowedToo) {
+    Run([&](User& user) {
+        Open(user, {"a"});
+        const fs::path folder = Host("a.qvx").parent_path();
+        for (const std::string name : {"b", "c"}) {
+            fs::copy(folder, HostInHome("next " + name));
+            fs::rename(HostInHome("next " + name) + "/a.qvx",
+                       HostInHome("next " + name) + "/" + name + ".qvx");
+            fs::rename(folder, HostInHome("former " + name));
+            fs::rename(HostInHome("next " + name), folder);
+            WaitForNames(user, {name});
+            fs::rename(Host(name + ".qvx"), Host("a.qvx"));
+            WaitForNames(user, {"a"});
+        }
+    });
+}
+
 TEST_F(FilesJourney, APictureThatIsMovedOverAListedOneTakesItsPlaceWhateverItsDate) {
     Run([&](User& user) {
         Open(user, {"a"});

@@ -186,6 +186,8 @@ public:
     // Names are full paths. What was added or renamed is complete by now, or gone.
 
     void RestartDirectoryWatch();
+    void WatchAgainSoon() { m_bWatchLost = true; }
+    void RestoreLostWatch();
     void StopDirectoryWatch();
     void On_ExploreFileAdded(const CString& name);
     void On_ExploreFileRemoved(const CString& name);
@@ -308,6 +310,7 @@ private:
     bool m_bGathersChanges = false;
     bool m_bBusy = false;
     bool m_bMissedChanges = false;
+    bool m_bWatchLost = false;
     bool m_bContextCommand = false;
     bool m_bSelectionInDoubt = false;
     // At the time of the last selection.

@@ -36,6 +36,12 @@ void CIconViewer::RestartDirectoryWatch() {
         m_pDirectoryWatch->StartWatch();
 }
 
+void CIconViewer::RestoreLostWatch() {
+    if (!std::exchange(m_bWatchLost, false)) return;
+    RestartDirectoryWatch();
+    Refresh();
+}
+
 void CIconViewer::StopDirectoryWatch() {
     m_pDirectoryWatch->StopWatch();
 }

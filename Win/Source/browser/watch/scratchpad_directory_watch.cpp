@@ -48,9 +48,10 @@ void CScratchpadDirectoryChangeHandler::On_FileModified(const CString& name) {
     m_Watch.QueueFileAction({Kind::kAdded, name, name});
 }
 
-// Changes were lost.
+// Changes were lost, or the folder itself was moved away. Another one may take its place.
 void CScratchpadDirectoryChangeHandler::On_ReadDirectoryChangesError(std::uint32_t, const CString&) {
     m_Viewer.Refresh();
+    m_Viewer.WatchAgainSoon();
 }
 
 void CScratchpadDirectoryChangeHandler::On_WatchStarted(std::uint32_t, const CString& folder) {

@@ -195,6 +195,7 @@ void CIconWindow::OnStorageChanged() {
             ForgetThumbnails(*GetThumbnailHandler());
             SwitchToFolder(lost, true);
         }
+        if (exists) m_viewer->RestoreLostWatch();
         return;
     }
     if (wasLost) {
