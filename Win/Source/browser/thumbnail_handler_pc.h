@@ -84,6 +84,7 @@ public:
     bool SetViewCurrentFile(const CFileSpec& file) override;
     void SetProcessingProgress(std::int16_t progress, const CFileSpec& file) override;
     void InvalidateIcon(const CFileSpec& file) override;
+    bool IsFromElsewhere(const CFileSpec& file) const override;
     void RefreshView() override;
     void UpdateControls() override;
     void UpdateStatus() override;

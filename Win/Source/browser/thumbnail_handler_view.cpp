@@ -59,6 +59,10 @@ void CThumbnailHandlerPC::RefreshFile(const CFileSpec& changedFile, bool redrawO
     UpdateInfoWindowImage(file);
 }
 
+bool CThumbnailHandlerPC::IsFromElsewhere(const CFileSpec& file) const {
+    return m_pView && m_pView->IsFromElsewhere(file);
+}
+
 void CThumbnailHandlerPC::RefreshBrowser() {
     if (m_pView) m_pView->Refresh();
 }

@@ -115,9 +115,10 @@ std::int32_t CThumbnailHandler::GetLastSelectedIndex() const {
 
 std::int32_t CThumbnailHandler::BuildWorkList(JobScope scope) {
     m_WorkList.clear();
-    std::ranges::copy_if(m_VisibleList, std::back_inserter(m_WorkList), [scope](CRawImageFile* image) {
-        return scope == JobScope::kAll || (scope == JobScope::kApproved && image->IsApproved()) ||
-               (scope == JobScope::kSelected && image->IsSelected());
+    std::ranges::copy_if(m_VisibleList, std::back_inserter(m_WorkList), [&](CRawImageFile* image) {
+        if (scope == JobScope::kSelected) return image->IsSelected();
+        return (scope == JobScope::kAll || (scope == JobScope::kApproved && image->IsApproved())) &&
+               !IsFromElsewhere(image->GetFileSpec());
     });
     return static_cast<std::int32_t>(m_WorkList.size());
 }

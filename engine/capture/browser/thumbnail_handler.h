@@ -283,6 +283,8 @@ public:
     // From 0 to 10, or kNoProgress.
     virtual void SetProcessingProgress(std::int16_t progress, const CFileSpec& file) = 0;
     virtual void InvalidateIcon(const CFileSpec& file) = 0;
+    // Listed because the user has opened it, though it lies in another folder than the one that is shown.
+    virtual bool IsFromElsewhere(const CFileSpec&) const { return false; }
     virtual void RefreshView() = 0;
     virtual void UpdateControls() = 0;
     virtual void UpdateStatus() = 0;

@@ -160,6 +160,7 @@ TEST_F(BrowserJourney, AFileThatIsOpenedFromAnotherFolderIsOnlySelectedByItself)
         ClickIcon(user, 0);
         user.Press('A', User::kControl);
         EXPECT_EQ(getSelected(), std::tuple(true, true, false));
+        EXPECT_EQ(Form().GetThumbnailHandler()->BuildWorkList(JobScope::kAll), 2);
         ClickIcon(user, 2);
         EXPECT_EQ(getSelected(), std::tuple(false, false, true));
     });

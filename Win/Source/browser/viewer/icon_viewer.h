@@ -164,6 +164,7 @@ public:
     // --- The location and its list (icon_viewer_list.cpp) ---
 
     const CFileSpec& GetLocation() const { return m_Location; }
+    bool IsFromElsewhere(const CFileSpec& file) const;
     // Reads the folder when it is another one, or when forced.
     void SetLocation(const CFileSpec& folder, bool force);
     // Makes the folder if need be, but reads nothing. An empty one is the image bank.
@@ -253,7 +254,6 @@ private:
     bool ReadIcons();
     bool ReadFile(const CFileSpec& file, bool changed);
     bool IsInLocation(const CFileSpec& file) const;
-    bool IsFromElsewhere(std::int32_t index) const;
     bool IsReadingFolder() const;
     void HurryReader();
     void PollReader();

@@ -278,8 +278,8 @@ bool CIconViewer::IsInLocation(const CFileSpec& file) const {
     return HostPath(JoinFolder(file.GetPath())) == HostPath(JoinFolder(m_Location.GetFullPath()));
 }
 
-bool CIconViewer::IsFromElsewhere(std::int32_t index) const {
-    return !IsImageBankShown() && !IsInLocation(GetIconFileSpec(index));
+bool CIconViewer::IsFromElsewhere(const CFileSpec& file) const {
+    return !IsImageBankShown() && !IsInLocation(file);
 }
 
 // --- The scroll position, from one run to the next ---

@@ -56,7 +56,7 @@ bool CIconViewer::DeselectAll(bool stopAtFirst, bool clear) {
 // only taken along by itself.
 void CIconViewer::SelectAll() {
     for (std::int32_t index = 0; index < GetIconCount(); ++index)
-        SelectAndRedraw(index, !IsFromElsewhere(index));
+        SelectAndRedraw(index, !IsFromElsewhere(GetIconFileSpec(index)));
     UpdateWindowButtons();
 }
 
@@ -69,7 +69,8 @@ void CIconViewer::ClearSelection() {
 // Exactly these.
 void CIconViewer::SelectRange(std::int32_t first, std::int32_t last) {
     const auto isMeant = [&](std::int32_t index) {
-        return index == first || index == last || (index > first && index < last && !IsFromElsewhere(index));
+        return index == first || index == last ||
+               (index > first && index < last && !IsFromElsewhere(GetIconFileSpec(index)));
     };
     for (std::int32_t index = 0; index < GetIconCount(); ++index)
         SelectAndRedraw(index, isMeant(index));
@@ -105,7 +106,8 @@ std::int32_t CIconViewer::SelectIconsInRect(const CRect& rect, bool live) {
     const std::vector<std::int32_t> touched = m_Grid.GetCellsMeeting(rect);
     const auto added = std::ranges::count_if(touched, [this](auto index) { return !IsIconSelected(index); });
     const auto isMeant = [&](std::int32_t index) {
-        return std::ranges::binary_search(touched, index) && (touched.size() == 1 || !IsFromElsewhere(index));
+        return std::ranges::binary_search(touched, index) &&
+               (touched.size() == 1 || !IsFromElsewhere(GetIconFileSpec(index)));
     };
     for (std::int32_t index = 0; index < GetIconCount(); ++index)
         SelectAndRedraw(index, isMeant(index));
