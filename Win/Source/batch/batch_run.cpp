@@ -60,6 +60,9 @@ bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPrev
     // Another place may have been typed for the next frame.
     newPreview |= wanted.GetFeederPosition() != form.GetCaptureFlow()->GetPlaceOfPreview();
     newPreview |= ShowsStoredImage(form);
+    // The same frame of another film may be on the screen.
+    const std::int32_t shownHolder = form.GetCaptureFlow()->GetHolderOfPreview();
+    newPreview |= shownHolder != 0 && entry.GetHolder() != 0 && shownHolder != entry.GetHolder();
     form.GetCaptureFlow()->LeaveCurrentImage();
     form.SelectFrame(wanted.GetFrame());
     entry.CopySettingsTo(*GetImageData());

@@ -259,6 +259,7 @@ void CDlgToolBatchScan::OnUpdateEntry() {
     if (CBatchEntry* entry = GetEntryToChange()) {
         // The frame stays the same slide, unless the user has just chosen another one for it.
         const bool isMoved = std::exchange(m_hasNewPosition, false);
+        KnowHolder();
         TakeCurrentSettings(*entry,
                             (isMoved ? *GetImageDescription() : entry->GetDescription()).GetFeederPosition());
         m_isPreset = false;

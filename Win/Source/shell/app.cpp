@@ -108,13 +108,11 @@ bool CApp::OnCmdMsg(UINT id, UINT code, CommandStep step, CCmdUI* item) {
 }
 
 const MessageMap& CApp::GetMessageMap() const {
-    static const MessageMap map(
-        CWinApp::GetMessageMap(),
-        {
-            On::Command(ID_APP_EXIT, &CApp::OnExit),
-            On::ThreadMessage(kMessageRenameDamagedFiles, &CApp::OnRenameDamagedFiles),
-            On::ThreadMessage(kMessageLookAfterFolders, &CApp::LookAfterThumbnailWindows),
-        });
+    static const MessageMap map(CWinApp::GetMessageMap(), {
+                                                              On::Command(ID_APP_EXIT, &CApp::OnExit),
+                                                              On::ThreadMessage(kMessageRenameDamagedFiles,
+                                                                                &CApp::OnRenameDamagedFiles),
+                                                          });
     return map;
 }
 

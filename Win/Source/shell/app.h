@@ -186,7 +186,6 @@ private:
     void SaveBrowserState();
 
     // idle.cpp
-    static constexpr UINT kMessageLookAfterFolders = WM_APP + 1;
     void DoPeriodicWork(CPreviewWindow& form);
 
     // start/shut_down.cpp

@@ -66,8 +66,7 @@ void CApp::DoPeriodicWork(CPreviewWindow& form) {
     if (IsAppQuitting()) return;
     form.HandleDeviceStatus(form.PollDeviceStatus());
     if (!IsAppQuitting()) Companions::FollowImage();
-    // It may ask for a folder, and the back isn't polled while a question stands in here.
-    if (!IsAppQuitting()) PostThreadMessage(kMessageLookAfterFolders);
+    if (!IsAppQuitting() && !IsModalDialogOpen()) LookAfterThumbnailWindows();
     if (!IsAppQuitting() && !flow.IsIdle()) m_pMainFrame->RequestIdleIn(kWorkingMilliseconds);
 }
 

@@ -495,7 +495,8 @@ TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
         PressInImport(user, "Update");
         user.WaitUntil([&] { return bank.GetImageCount(ImageList::kFull) == 1; });
         EXPECT_FALSE(bank.HasImagesToTransfer(JobScope::kAll));
-        user.Do([] { Folder().RemoveImage(InFolder("L 0001.qvx")); });
+        std::filesystem::remove(HostInFolder("L 0001.qvx"));
+        user.WaitUntil([] { return Folder().GetImageCount(ImageList::kFull) == 0; });
         PressInImport(user, "Update");
         user.WaitUntil([&] { return List(bank) == Names{"L1.DNG"}; });
         SelectOnly(bank, {"L1.DNG"});

@@ -25,6 +25,7 @@ constexpr UINT kMessageSortChanged = 30315;
 constexpr UINT kMessageUpdateContextMenu = 30330;
 // The window posts this to itself.
 constexpr UINT kMessageSearch = 30335;
+constexpr UINT kMessageAskForFolder = 30336;
 // The viewer posts this to itself.
 constexpr UINT kMessageListUpdated = 38217;
 

@@ -74,6 +74,7 @@ const MessageMap& CIconWindow::GetMessageMap() const {
             On::Update(kCommandCloseWindow, &Self::OnUpdateCommand),
             On::Message(kMessageSortChanged, &Self::OnSortChanged),
             On::Message(kMessageSearch, &Self::OnSearch),
+            On::Message(kMessageAskForFolder, &Self::OnFolderWanted),
             On::Notify(UDM_TOOLTIP_DISPLAY, 0, &Self::OnToolTipDisplay),
         };
         AddCommandHandlers(entries);

@@ -81,6 +81,7 @@ private:
     void MakeRoomForIcons();
     void OnSearchLeft();
     void OnSearch();
+    void OnFolderWanted();
     void OnCropFrames();
     void OnToolTipDisplay(NMHDR* notification);
 

@@ -2,6 +2,7 @@
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
@@ -180,6 +181,12 @@ void CIconWindow::ExploreLocation() const {
 
 // --- Media that go ---
 
+void CIconWindow::OnFolderWanted() {
+    if (IsAppQuitting() || IsModalDialogOpen()) return;
+    const CString folder = AskForFolder(GetFolderList(), this, {});
+    if (!folder.IsEmpty() && !IsAppQuitting()) SwitchToFolder(folder, true);
+}
+
 void CIconWindow::OnStorageChanged() {
     const CString lost = GetCurrentFolder();
     if (lost.IsEmpty() || !GetThumbnailHandler()) return;
@@ -211,8 +218,9 @@ void CIconWindow::OnStorageChanged() {
     CString next = FindExistingFolder(preferences, GetFolderList());
     // The clients of a server would wait for an answer that nobody may be there to give.
     const bool mayAsk = IsWindowVisible() && !GetRemoteServerDialog()->IsServerRunning();
+    // Not from here: the back isn't polled while a question stands in the idle handler.
     if (next.IsEmpty() && mayAsk && !GetThumbnailHandler()->IsImageBankAvailable())
-        next = AskForFolder(GetFolderList(), this, {});
+        PostMessage(Viewer::kMessageAskForFolder);
     // New captures always need a place.
     if (next.IsEmpty() && !m_isImport) next = MakeScratchFolder();
     if (IsAppQuitting()) return;

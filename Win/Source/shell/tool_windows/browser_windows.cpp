@@ -2,14 +2,12 @@
 // go.
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
-#include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
-#include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/services.h"
@@ -79,7 +77,6 @@ void CApp::SaveBrowserState() {
 }
 
 void CApp::LookAfterThumbnailWindows() {
-    if (IsAppQuitting() || IsModalDialogOpen() || CBusyLock::IsBusy()) return;
     if (const CString root = std::exchange(m_insertedMedium, {}); !root.IsEmpty() && IsMediaVolume(root))
         OpenMediaInImportWindow(root);
     if (std::exchange(m_showsImageBankSoon, false) && IsCameraMode()) OpenImportWindow({}, false);
