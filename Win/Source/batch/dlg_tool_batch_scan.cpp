@@ -256,10 +256,12 @@ void CDlgToolBatchScan::OnRowChanged() {
 }
 
 void CDlgToolBatchScan::OnUpdateEntry() {
+    if (CBusyLock::IsBusy()) return;
+    // The list may change while the scanner answers.
+    KnowHolder();
     if (CBatchEntry* entry = GetEntryToChange()) {
         // The frame stays the same slide, unless the user has just chosen another one for it.
         const bool isMoved = std::exchange(m_hasNewPosition, false);
-        KnowHolder();
         TakeCurrentSettings(*entry,
                             (isMoved ? *GetImageDescription() : entry->GetDescription()).GetFeederPosition());
         m_isPreset = false;
