@@ -11,9 +11,7 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/dialogs/question_dialogs.h"
-#include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/form_access.h"
-#include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
@@ -211,19 +209,9 @@ CString CDlgToolBatchScan::ProposePath() const {
     return FormatText("%s%0*lld.tif", {stem, digits.GetLength(), number + 1});
 }
 
-// A preview without frame recognition hasn't asked for it.
-void CDlgToolBatchScan::KnowHolder() const {
-    const CPreviewWindow& form = *GetPreviewWindow();
-    CCaptureFlow& flow = *form.GetCaptureFlow();
-    if (form.IsCameraMode() || !form.GetPreview()->HasImage() || flow.GetHolderOfPreview() != 0) return;
-    const CDeviceCommand command;
-    flow.SetHolderOfPreview(flow.ReadHolder().value_or(0));
-}
-
 void CDlgToolBatchScan::OnAdd() {
     if (CBusyLock::IsBusy()) return;
     OnPositionEntered();
-    KnowHolder();
     auto entry = std::make_unique<CBatchEntry>();
     TakeCurrentSettings(*entry, GetImageDescription()->GetFeederPosition());
     entry->SetPath(ProposePath());
@@ -256,9 +244,6 @@ void CDlgToolBatchScan::OnRowChanged() {
 }
 
 void CDlgToolBatchScan::OnUpdateEntry() {
-    if (CBusyLock::IsBusy()) return;
-    // The list may change while the scanner answers.
-    KnowHolder();
     if (CBatchEntry* entry = GetEntryToChange()) {
         // The frame stays the same slide, unless the user has just chosen another one for it.
         const bool isMoved = std::exchange(m_hasNewPosition, false);

@@ -36,7 +36,6 @@ private:
     void TakeCurrentSettings(CBatchEntry& entry, std::int16_t place) const;
     CString ProposePath() const;
 
-    void KnowHolder() const;
     void OnAdd();
     void OnShow();
     void OnRowChanged();

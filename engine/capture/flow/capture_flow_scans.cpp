@@ -147,9 +147,10 @@ ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEvent
         if (places > 0 && description.GetFeederPosition() > places) description.SetFeederPosition(1);
         status = isThere ? RecognizeFrame(*scanner, kModeFrameID) : scanner->GetConnectionFailure();
         if (status == ScanStatus::kOK && m_preferences.GetAutoFrame()) KeepCustomFrame(frame);
-        // One that the user hasn't let it look at may be any.
-        m_holderOfPreview =
-            m_preferences.GetAutoFrame() ? DescribeHolder(*scanner, scanner->GetHolderCode()) : 0;
+        // A frame that was chosen by hand is also one of this film.
+        m_holderOfPreview = m_preferences.GetAutoFrame() ? DescribeHolder(*scanner, scanner->GetHolderCode())
+                            : status == ScanStatus::kOK  ? ReadHolder().value_or(0)
+                                                         : 0;
         m_placeOfPreview = description.GetFeederPosition();
         const InsertedHolder holder = scanner->GetHolderType();
         const bool hasOtherHolder = std::exchange(m_holderTypeOfPreview, holder) != holder;

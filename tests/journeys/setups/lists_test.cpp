@@ -46,8 +46,6 @@ protected:
     void Add(User& user, const std::string& name) const {
         user.ExpectFileDialog({InHome(name)});
         Push(user, OpenBatch(user), "Add...");
-        // The holder may have to be read first.
-        user.WaitUntil([] { return !CBusyLock::IsBusy(); });
     }
 
     static void Scan(User& user) {
@@ -463,7 +461,7 @@ TEST_F(BatchJourney, AFrameIsShownInItsOwnLight) {
     });
 }
 
-TEST_F(BatchJourney, AFrameThatWasChosenByHandBelongsToItsHolderToo) {
+TEST_F(BatchJourney, AFrameThatWasChosenByHandBelongsToThePreviewedFilm) {
     CSimulatedScanner* scanner = nullptr;
     Connect([&scanner](SimulatedDevices& devices) {
         scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::Strip24x36x4});
@@ -471,14 +469,18 @@ TEST_F(BatchJourney, AFrameThatWasChosenByHandBelongsToItsHolderToo) {
     Run([&](User& user) {
         Preferences().SetAutoFrame(false);
         Press(user, kCaptureButton);
-        Add(user, "strip.tif");
-        for (const Holder holder : {Holder::Medium60x60, Holder::Strip24x36x4}) {
-            scanner->Load(holder, Film::Slide);
-            Scan(user);
-            EXPECT_THAT(
-                States(user),
-                ElementsAre(holder == Holder::Medium60x60 ? "The scanner has no such frame" : "Done"));
-        }
+        Add(user, "updated.tif");
+        Press(user, kCaptureButton);
+        ClickRow(user, OpenBatch(user), "updated.tif");
+        Push(user, OpenBatch(user), "Update");
+        scanner->Load(Holder::Medium60x60, Film::Slide);
+        Add(user, "late.tif");
+        constexpr const char* missing = "The scanner has no such frame";
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre(missing, missing));
+        scanner->Load(Holder::Strip24x36x4, Film::Slide);
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
     });
 }
 
