@@ -157,8 +157,8 @@ void CLayeredDocumentWriter::WriteLayerRecord(const std::string& name) {
     m_output->WriteUInt32(m_image.height);
     m_output->WriteUInt32(m_image.width);
     m_output->WriteUInt16(1 + m_image.colorMode);
-    for (std::int16_t channel = kTransparency; channel < m_image.colorMode; ++channel) {
-        m_output->WriteInt16(channel);
+    for (int channel = kTransparency; channel < m_image.colorMode; ++channel) {
+        m_output->WriteInt16(static_cast<std::int16_t>(channel));
         m_output->WriteUInt32(GetChannelLength());
     }
     m_output->WriteUInt32(kBlockSignature);
