@@ -21,6 +21,7 @@
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -153,6 +154,9 @@ bool CNewModifySelectedDialog::OnInitDialog() {
     MoveWindowTo(this, place.TopLeft());
     // A window that was stored as hidden comes back disabled.
     EnableWindow();
+    // While shots arrive, somebody names the former ones.
+    for (const IDType code : {IDType("name"), IDType("renu"), IDType("byli"), IDType("copr")})
+        LetUserTypeAlways(*GetItem(this, code));
     SetFirstFocus();
     return false;
 }

@@ -231,6 +231,35 @@ TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
     });
 }
 
+TEST_F(BrowserJourney, TextsOfDialogsAreTypedWhileAShotArrives) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one"}));
+        const auto typeDuringShot = [&](CWnd& dialog, UINT id) {
+            CWnd& field = user.Control(dialog, id);
+            user.Click(field);
+            user.Do([&] {
+                const CBusyLock shot;
+                const CInputBlock block(&dialog);
+                QTest::keyClicks(QApplication::focusWidget(), "Quay");
+            });
+            user.WaitUntilIdle();
+            return field.GetWindowText();
+        };
+        user.Click(user.Control(Browser(), "Modify..."));
+        CWnd& dialog = user.WaitForWindow("Modify");
+        user.Click(user.Control(dialog, "Rename"));
+        EXPECT_EQ(typeDuringShot(dialog, 1821), "Quay");
+
+        user.Click(user.Control(dialog, 1690));
+        user.Click(user.Control(dialog, 1014));
+        user.Click(user.Control(dialog, 1864));
+        CWnd& question = *CWnd::GetActiveWindow();
+        EXPECT_EQ(typeDuringShot(question, 1005), "Quay");
+        user.Click(user.Control(question, IDCANCEL));
+        user.Click(user.Control(dialog, IDCANCEL));
+    });
+}
+
 // A photographer at the camera, and somebody who types and chooses beside it.
 class ClassPhotos : public BrowserJourney {
 protected:

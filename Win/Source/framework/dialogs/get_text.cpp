@@ -5,6 +5,7 @@
 #include "Win/Source/framework/texts/code_pages.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/dialogs/data_exchange.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -37,6 +38,8 @@ bool CGetText::OnInitDialog() {
     if (!m_caption.IsEmpty()) SetWindowText(m_caption);
     if (!m_okText.IsEmpty()) SetDlgItemText(IDOK, m_okText);
     if (!m_cancelText.IsEmpty()) SetDlgItemText(IDCANCEL, m_cancelText);
+    // Shots may arrive meanwhile.
+    LetUserTypeAlways(*GetDlgItem(kText));
     DlgItemFocusSelectAll(this, kText);
     return false;
 }
