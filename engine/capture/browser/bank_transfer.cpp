@@ -39,6 +39,7 @@ struct BankImage {
     CDateTime captured;
     // On a disk of the computer, not in the back.
     bool isFile;
+    CDateTime fileDate;
     // Empty for a file that is none of a back's.
     std::optional<CY58_ImageData> record;
 };
@@ -122,31 +123,29 @@ private:
         std::vector<BankImage> images;
         for (const auto& image : m_bank.m_FullList) {
             if (!m_bank.MatchesTransferScope(m_options.scope, *image)) continue;
-            const bool isFile = image->GetFileKind() != RawFileKind::kBackImage;
-            // Another card may have come since, whose files have the same names.
-            const bool isAsListed = !isFile || IsAsListed(*image);
-            const auto* record =
-                isAsListed ? dynamic_cast<const CY58_ImageData*>(image->GetImageRecord()) : nullptr;
+            const auto* record = dynamic_cast<const CY58_ImageData*>(image->GetImageRecord());
             images.push_back({image->GetFileSpec(), image->GetBaseName(), image->GetCaptureIdentity(),
-                              image->GetCaptureDate(), isFile,
-                              record ? std::optional(*record) : std::nullopt});
+                              image->GetCaptureDate(), image->GetFileKind() != RawFileKind::kBackImage,
+                              image->GetFileDate(), record ? std::optional(*record) : std::nullopt});
         }
         return images;
     }
 
-    bool IsAsListed(const CRawImageFile& image) const {
-        const std::optional<FileTimes> times = m_bank.GetFileTimes(image.GetFileSpec());
-        return times && times->modified.IsEqual(image.GetFileDate());
+    // Another card may come at any time, whose files have the same names.
+    bool IsOfAnotherCard(const BankImage& image) const {
+        const std::optional<FileTimes> times =
+            image.isFile ? m_bank.GetFileTimes(image.spec) : std::nullopt;
+        return times && !times->modified.IsEqual(image.fileDate);
     }
 
     bool Transfer(CBackImageExporter& exporter, const BankImage& image, std::size_t index) {
         const CFileSpec target = m_folder.MakeUniqueFileSpec(MakeFileName(image.baseName, m_options, index));
-        if (!image.record) return Accept(ExportResult::kFailed, image);
+        if (!image.record || IsOfAnotherCard(image)) return Accept(ExportResult::kFailed, image);
         m_progress.SetTitle(target.GetName().c_str());
         const ExportResult written = WriteFile(exporter, image, target);
         // Somebody may have taken it away before it was whole.
         const bool isThere = written != ExportResult::kOK || CRawImageFile(target).IsKnownRawFile();
-        if (!Accept(isThere ? written : ExportResult::kFailed, image)) {
+        if (!Accept(isThere && !IsOfAnotherCard(image) ? written : ExportResult::kFailed, image)) {
             gStreamFactory->RemoveFile(target);
             m_folder.RemoveImage(target);
             return false;

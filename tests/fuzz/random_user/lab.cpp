@@ -23,8 +23,9 @@ namespace fs = std::filesystem;
 
 constexpr int kRounds = 14;
 constexpr int kScenes = 7;
-// The other scanner begins with this one.
+// The other scanner and the other film begin with these.
 constexpr int kOtherScannersScene = 3;
+constexpr int kOtherFilmsScene = 4;
 constexpr const char* kSerials[] = {"RT1", "RT2"};
 
 // Fields of strong colours that no other number has, over the drawn scene.
@@ -123,11 +124,18 @@ struct Material {
     ScannerSetup scanner;
     // Those that are found in the holder, or the places of a feeder.
     int pictures;
+    // Of the next customer, whose film is put in between.
+    std::optional<Holder> otherHolder{};
+    int otherPictures = 0;
 };
 const Material kMaterials[] = {
-    {"medium format", {}, 2},
-    {"small pictures", {.film = Film::Negative, .holder = Holder::Small24x36}, 2},
-    {"strip", {.film = Film::Negative, .holder = Holder::Strip24x36x4}, 4},
+    {"medium format", {}, 2, Holder::Strip24x36x4, 4},
+    {"small pictures",
+     {.film = Film::Negative, .holder = Holder::Small24x36},
+     2,
+     Holder::Medium60x60,
+     2},
+    {"strip", {.film = Film::Negative, .holder = Holder::Strip24x36x4}, 4, Holder::Small24x36, 2},
     {"feeder", {.holder = Holder::SlideFeeder}, 10},
     {"long feeder", {.holder = Holder::BatchFeeder}, 50},
     {"medium format in a Birch III", {.profile = ScannerProfile::BirchIII}, 2},
@@ -139,6 +147,15 @@ protected:
     void Work(User& user);
 
     const Material& m_material = kMaterials[GetSeed() % std::size(kMaterials)];
+    std::vector<CSimulatedScanner*> m_scanners;
+
+    // Of the film that is put in next.
+    static CFilmHolder::Scenes MakeScenes(int scanner, int film) {
+        CFilmHolder::Scenes scenes;
+        for (int place = 0; place < kScenes; ++place)
+            scenes.push_back(std::make_shared<NumberedScene>(GetScene(place, scanner, film)));
+        return scenes;
+    }
 
 private:
     struct Deed {
@@ -153,6 +170,7 @@ private:
         int tolerance = 0;
         double pixelsPerInch = 0;
         int scanner = 0;
+        int film = 0;
     };
 
     struct RawFile {
@@ -174,7 +192,21 @@ private:
         }
         Press(*m_user, kCaptureButton);
         ASSERT_TRUE(ShowsFilm());
+        m_shownFilm = m_films[m_scanner];
         if (HasFeeder()) ExpectScene("preview", Look(FindSlide()), GetScene(m_place));
+    }
+
+    void ExchangeFilm() {
+        if (!m_material.otherHolder) return;
+        int& film = m_films[m_scanner];
+        film = 1 - film;
+        std::fprintf(stderr, "   film %d\n", film);
+        m_user->Do([&] {
+            m_scanners[m_scanner]->SetScenes(MakeScenes(m_scanner, film));
+            m_scanners[m_scanner]->Load(film == 0 ? m_material.scanner.holder : *m_material.otherHolder,
+                                        m_material.scanner.film);
+        });
+        if (Roll(3)) Preview();
     }
 
     void ChooseFrame() {
@@ -224,7 +256,9 @@ private:
     }
 
     void Save() {
-        if (ShowsFilm()) Take();
+        if (!ShowsFilm()) return;
+        if (m_shownFilm != m_films[m_scanner]) Preview();
+        Take();
     }
 
     void TypeSize() {
@@ -258,7 +292,12 @@ private:
         const Order& order = PickOrder();
         // That one would have to be chosen first.
         if (order.scanner != m_scanner) return;
+        if (order.film != m_films[m_scanner]) {
+            m_user->ExpectBox("The scanner has no such frame");
+            return Push(OpenBatch(), BatchItem::kShow);
+        }
         Push(OpenBatch(), BatchItem::kShow);
+        m_shownFilm = order.film;
         ExpectSame(order.name + " shown", Look(), order.wanted);
     }
 
@@ -270,14 +309,18 @@ private:
         Preview();
     }
 
-    // Those of the other scanner wait for it.
+    // Those of the other scanner and film wait for it.
     void ScanBatch() {
-        const auto isMine = [this](const Order& order) { return order.scanner == m_scanner; };
+        const auto isMine = [this](const Order& order) {
+            return order.scanner == m_scanner && order.film == m_films[m_scanner];
+        };
         if (std::ranges::none_of(m_orders, isMine)) return;
         const std::string form = ShowsFilm() ? Look().form : "";
         Push(OpenBatch(), BatchItem::kScan);
         if (!form.empty()) {
             EXPECT_EQ(Look().form, form) << "Broken: the form after a batch";
+        } else {
+            m_shownFilm = m_films[m_scanner];
         }
         for (int row = static_cast<int>(m_orders.size()) - 1; row >= 0; --row) {
             if (!isMine(m_orders[row])) continue;
@@ -307,7 +350,7 @@ private:
 
     Order MakeOrder(const std::string& name) {
         return {name, Look(), GetTolerance(),
-                std::stod(Form().GetDlgItemText(FormItem::kResolution).String()), m_scanner};
+                std::stod(Form().GetDlgItemText(FormItem::kResolution).String()), m_scanner, m_shownFilm};
     }
     Order& PickOrder() {
         const int row = Roll(static_cast<int>(m_orders.size()));
@@ -342,7 +385,10 @@ private:
     }
 
     // The pictures count from 0, and the places of a feeder from 1.
-    int GetScene(int place) const { return (place + m_scanner * kOtherScannersScene) % kScenes; }
+    static int GetScene(int place, int scanner, int film) {
+        return (place + scanner * kOtherScannersScene + film * kOtherFilmsScene) % kScenes;
+    }
+    int GetScene(int place) const { return GetScene(place, m_scanner, m_films[m_scanner]); }
     void ExpectScene(const std::string& what, const Fields& fields, int expected) {
         double best = -1;
         int found = -1;
@@ -364,6 +410,9 @@ private:
     std::vector<RawFile> m_rawFiles;
     int m_place = 0;
     int m_scanner = 0;
+    // In each scanner.
+    int m_films[std::size(kSerials)] = {};
+    int m_shownFilm = 0;
 };
 
 const RandomLab::Deed RandomLab::kDeeds[] = {
@@ -379,13 +428,17 @@ const RandomLab::Deed RandomLab::kDeeds[] = {
     {"show a frame of the batch", &RandomLab::Show},
     {"scan the batch", &RandomLab::ScanBatch},
     {"choose the other scanner", &RandomLab::ChooseOtherScanner},
+    {"put in the other film", &RandomLab::ExchangeFilm},
+    {"put in the other film", &RandomLab::ExchangeFilm},
     {"scan into raw files", &RandomLab::ScanRawFiles},
 };
 
 void RandomLab::ScanRawFiles() {
+    if (m_shownFilm != m_films[m_scanner]) Preview();
     CWnd& window = Open("Scan Qvx");
     // An older scanner finds none by itself.
-    const bool findsPictures = m_material.scanner.profile == ScannerProfile::T50;
+    const bool findsPictures = m_material.scanner.profile == ScannerProfile::T50 &&
+                               Form().GetCaptureFlow()->GetPreferences().GetAutoFrame();
     const bool takesCrop = ShowsFilm() && View().HasCrop() && !HasFeeder() && (Roll(2) || !findsPictures);
     if (takesCrop) ChooseStandardSetup();
     const Picture before = ShowsFilm() ? Look() : Picture();
@@ -401,7 +454,8 @@ void RandomLab::ScanRawFiles() {
     fs::create_directory(HostInHome(folder));
     m_user->ExpectFileDialog({InHome(folder)});
     m_user->Select(m_user->Control(window, ScanQvx::kDestination), "Choose Location...");
-    int first = 0, count = takesCrop || !findsPictures ? 1 : m_material.pictures;
+    const int pictures = m_films[m_scanner] == 0 ? m_material.pictures : m_material.otherPictures;
+    int first = 0, count = takesCrop || !findsPictures ? 1 : pictures;
     if (HasFeeder()) {
         first = 1 + Roll(m_material.pictures - 2);
         count = 1 + Roll(3);
@@ -441,6 +495,7 @@ void RandomLab::Work(User& user) {
     if (Form().GetDlgItem(FormItem::kAutoFocus)->IsWindowVisible() && GetImageDescription()->GetAutoFocus())
         Press(user, FormItem::kAutoFocus);
     Form().GetCaptureFlow()->GetPreferences().SetQvxDPIResize(12);
+    Form().GetCaptureFlow()->GetPreferences().SetAutoFrame(Roll(3) > 0);
     Preview();
     for (int round = 0; round < kRounds; ++round) {
         for (int changes = ShowsFilm() ? Roll(3) : 0; changes > 0; --changes)
@@ -448,10 +503,14 @@ void RandomLab::Work(User& user) {
         const Deed& deed = Pick(kDeeds);
         Perform(deed.name, [&] { (this->*deed.act)(); });
     }
-    Perform("scan the last batch", [&] { ScanBatch(); });
-    if (m_orders.empty()) return;
-    Perform("choose the other scanner", [&] { ChooseOtherScanner(); });
-    Perform("scan its last batch", [&] { ScanBatch(); });
+    for (int scanner = 0; scanner < std::ssize(m_scanners); ++scanner) {
+        if (scanner > 0) Perform("choose the other scanner", [&] { ChooseOtherScanner(); });
+        Perform("scan the last batch", [&] { ScanBatch(); });
+        if (m_orders.empty()) return;
+        Perform("put in the other film", [&] { ExchangeFilm(); });
+        Perform("scan its last batch", [&] { ScanBatch(); });
+    }
+    EXPECT_TRUE(m_orders.empty()) << "Lost: orders that no scanner has taken";
 }
 
 TEST_F(RandomLab, DeliversWhatWasOrdered) {
@@ -459,10 +518,8 @@ TEST_F(RandomLab, DeliversWhatWasOrdered) {
         for (int scanner = 0; scanner < (m_hasTwoScanners ? 2 : 1); ++scanner) {
             ScannerSetup setup = m_material.scanner;
             setup.serial = kSerials[scanner];
-            for (int number = 0; number < kScenes; ++number)
-                setup.scenes.push_back(
-                    std::make_shared<NumberedScene>((number + scanner * kOtherScannersScene) % kScenes));
-            devices.Attach<CSimulatedScanner>(setup);
+            setup.scenes = MakeScenes(scanner, 0);
+            m_scanners.push_back(&devices.Attach<CSimulatedScanner>(setup));
         }
     });
     Run([&](User& user) { Work(user); });

@@ -513,6 +513,44 @@ TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
     });
 }
 
+// The computer may have slept meanwhile.
+TEST_F(BankJourney, ACardThatComesDuringATransferIsLeftAlone) {
+    Attach<CSimulatedBankBack>({{"S1"}});
+    std::filesystem::create_directory(HostInHome("card"));
+    Run([&](User& user) {
+        const auto putCard = [&](int hoursAgo) {
+            const std::vector<std::uint8_t> bytes = MakeEditionRawFile(8, 4);
+            for (const std::string file : {HostInHome("card/L1.DNG"), HostInHome("card/L2.DNG")}) {
+                std::ofstream(file) << std::string(bytes.begin(), bytes.end());
+                std::filesystem::last_write_time(
+                    file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(hoursAgo));
+            }
+        };
+        struct NextCard : CProgress {
+            bool CheckCancel() override {
+                if (!std::filesystem::exists(first)) put();
+                return false;
+            }
+            std::string first;
+            std::function<void()> put;
+        } progress;
+        progress.first = HostInHome("card/L1.DNG");
+        progress.put = [&] { putCard(1); };
+        putCard(5);
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        user.Do([&] { Import().SwitchToFolder(InHome("card") + "\\", true); });
+        user.WaitUntil([&] { return List(bank).size() == 2; });
+        user.ExpectBox("L2");
+        user.Do([&] {
+            EXPECT_FALSE(
+                bank.TransferFromImageBank({.scope = JobScope::kAll, .deleteAfter = true}, progress));
+        });
+        user.WaitUntilIdle();
+        EXPECT_THAT(ListDisk(HostInFolder("")), ElementsAre("L 0001.qvx"));
+        EXPECT_THAT(ListDisk(HostInHome("card")), ElementsAre("L1.DNG", "L2.DNG"));
+    });
+}
+
 // For docs/speeds.md.
 TEST_F(BankJourney, DISABLED_Speed) {
     Attach<CSimulatedBankBack>({{"Lake"}});
