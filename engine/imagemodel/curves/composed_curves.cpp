@@ -195,12 +195,34 @@ std::int32_t CHighShadowCurve::EvaluateAboveHighlight(std::int32_t level, std::i
     }
 }
 
+// An inner curve can end elsewhere than at black and white, or run from white to black. The levels beyond the
+// range then go on from there, in its direction: the dark parts of an inverted picture are its lightest.
+std::int32_t CHighShadowCurve::GoOnBelow(const InnerEnds& ends, std::int32_t value,
+                                         std::int32_t dotMaximum) const {
+    const std::int32_t end = dotMaximum + static_cast<std::int32_t>(ends.first * m_yScale);
+    const std::int32_t step = ends.first > ends.last ? dotMaximum - value : value - dotMaximum;
+    return std::clamp(end + step, 0, ends.levels - 1);
+}
+
+std::int32_t CHighShadowCurve::GoOnAbove(const InnerEnds& ends, std::int32_t value,
+                                         std::int32_t dotMinimum) const {
+    const std::int32_t end =
+        dotMinimum - static_cast<std::int32_t>((ends.levels - 1 - ends.last) * m_yScale);
+    const std::int32_t step = ends.first > ends.last ? dotMinimum - value : value - dotMinimum;
+    return std::clamp(end + step, 0, ends.levels - 1);
+}
+
 std::int32_t CHighShadowCurve::Evaluate8(std::int32_t level) const {
     const std::int32_t shadow = m_shadow >> 6;
     const std::int32_t highlight = m_highlight >> 6;
     const std::int32_t dotMaximum = m_dotMaximum >> 6;
-    if (level < shadow) return EvaluateBelowShadow(level, shadow, dotMaximum);
-    if (level >= highlight) return EvaluateAboveHighlight(level, highlight, m_dotMinimum >> 6, kLevels8);
+    const std::int32_t dotMinimum = m_dotMinimum >> 6;
+    if (level < shadow || level >= highlight) {
+        const InnerEnds ends{m_inner->Evaluate8(0), m_inner->Evaluate8(kMaxLevel8), kLevels8};
+        if (level < shadow)
+            return GoOnBelow(ends, EvaluateBelowShadow(level, shadow, dotMaximum), dotMaximum);
+        return GoOnAbove(ends, EvaluateAboveHighlight(level, highlight, dotMinimum, kLevels8), dotMinimum);
+    }
     const double stretched = (level - shadow) * static_cast<double>(m_xScale);
     const double inner = m_inner->Evaluate8(static_cast<std::int32_t>(stretched));
     return static_cast<std::int32_t>(inner * m_yScale + dotMaximum);
@@ -213,6 +235,7 @@ std::int32_t CHighShadowCurve::Evaluate14(std::int32_t level) const {
 }
 
 void CHighShadowCurve::EvaluateAll14(std::int32_t* levels, std::int32_t count) const {
+    const InnerEnds ends{m_inner->Evaluate14(0), m_inner->Evaluate14(kMaxLevel14), kLevels14};
     std::int32_t inner[kLevelBlock];
     for (std::int32_t start = 0; start < count; start += kLevelBlock, levels += kLevelBlock) {
         const std::int32_t blockCount = std::min(kLevelBlock, count - start);
@@ -221,9 +244,12 @@ void CHighShadowCurve::EvaluateAll14(std::int32_t* levels, std::int32_t count) c
         ScaleAndShift(inner, blockCount, m_yScale, m_dotMaximum);
         for (std::int32_t i = 0; i < blockCount; ++i) {
             if (levels[i] < m_shadow) {
-                levels[i] = EvaluateBelowShadow(levels[i], m_shadow, m_dotMaximum);
+                levels[i] =
+                    GoOnBelow(ends, EvaluateBelowShadow(levels[i], m_shadow, m_dotMaximum), m_dotMaximum);
             } else if (levels[i] >= m_highlight) {
-                levels[i] = EvaluateAboveHighlight(levels[i], m_highlight, m_dotMinimum, kLevels14);
+                levels[i] = GoOnAbove(
+                    ends, EvaluateAboveHighlight(levels[i], m_highlight, m_dotMinimum, kLevels14),
+                    m_dotMinimum);
             } else {
                 levels[i] = inner[i];
             }

@@ -60,9 +60,17 @@ protected:
     void DumpParameters(std::FILE* file) const override;
 
 private:
+    // What the inner curve gives for the lowest and the highest of so many levels.
+    struct InnerEnds {
+        std::int32_t first, last;
+        std::int32_t levels;
+    };
+
     std::int32_t EvaluateBelowShadow(std::int32_t level, std::int32_t shadow, std::int32_t dotMaximum) const;
     std::int32_t EvaluateAboveHighlight(std::int32_t level, std::int32_t highlight, std::int32_t dotMinimum,
                                         std::int32_t levels) const;
+    std::int32_t GoOnBelow(const InnerEnds& ends, std::int32_t value, std::int32_t dotMaximum) const;
+    std::int32_t GoOnAbove(const InnerEnds& ends, std::int32_t value, std::int32_t dotMinimum) const;
 
     const CImageCorrection* m_owner;
     std::int32_t m_channel;

@@ -190,6 +190,31 @@ TEST(CurveTest, HighlightAndShadowStretchTheRange) {
     }
 }
 
+TEST(CurveTest, LevelsBeyondTheRangeGoOnWhereTheInnerCurveEnds) {
+    CImageCorrection correction;
+    CPointCurve gradation;
+    CAggregateCurve inner;
+    inner.AddCurve(&gradation, CAggregateCurve::kCompose);
+    CHighShadowCurve curve(&correction, 1, &inner);
+    correction.SetApplyHistogram(true);
+    correction.SetShadow(1, 4096);
+    correction.SetHighlight(1, 12288);
+    // Levels 642 and 16383.
+    correction.SetDotColor(0, 10);
+    correction.SetDotColor(7, 255);
+    correction.SetEndPoint(0, kEndRunsOn);
+    correction.SetEndPoint(1, kEndRunsOn);
+
+    gradation.MovePoint(0, 0, 255);
+    gradation.MovePoint(1, 255, 0);
+    ExpectLevels(curve, {{0, 255}, {255, 10}}, {{0, 16383}, {4095, 16323}, {8192, 8483}, {16383, 642}});
+
+    // A matte look has no black.
+    gradation.MovePoint(0, 0, 51);
+    gradation.MovePoint(1, 255, 204);
+    ExpectLevels(curve, {}, {{0, 3136}, {4096, 3778}, {12288, 13187}, {16383, 13187}});
+}
+
 TEST(CurveTest, PointCurveRunsThroughItsPoints) {
     CPointCurve curve;
     ExpectIdentity(curve);
