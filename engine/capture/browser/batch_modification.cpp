@@ -21,6 +21,7 @@
 #include "engine/foundation/threads/mutex.h"
 #include "engine/foundation/threads/parallel_for.h"
 #include "engine/foundation/threads/progress.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/capture_date.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -282,13 +283,35 @@ private:
         const bool keepsCrop = m_options.m_bKeepCrop || (m_options.m_bKeepOwnCrops && IsCrop(own));
         const CImageDescription* inUse = FindDescriptionInUse(file);
         // The size that it was given belongs to a crop. A setup may be meant to give one to those without.
-        const bool hasSize = inUse && (inUse->GetZoom() != 100 || !m_options.m_bKeepCrop);
+        const bool hasSize = inUse && (!m_options.m_bKeepCrop || HasSizeOfItsOwn(file, *inUse));
         if (keepsCrop && IsCrop(own) && hasSize && inUse->GetResolution() != 0)
             description.SetZoom(inUse->GetZoom() * description.GetResolution() / inUse->GetResolution());
         SetCropFractions(description, keepsCrop ? own : m_options.m_Crop, file);
         description.SetCaptureType(file.GetShotMode());
         if (current && !IsCapture(file)) description.SetFrame(current->GetDescription()->GetFrame(), -1);
         return setting;
+    }
+
+    // Not the one that came with its last setup.
+    bool HasSizeOfItsOwn(CRawImageFile& file, const CImageDescription& inUse) const {
+        if (inUse.GetZoom() == 100) return false;
+        CSetupHandler* const setups = m_flow.GetSetupHandler();
+        const CImageSetting* const own = file.GetCurrentSetting();
+        std::string name = m_flow.IsCurrentImage(file.GetFileSpec()) ? m_flow.GetImageData().GetName()
+                           : own                                     ? own->GetName()
+                                                                     : std::string();
+        // A capture's, or the second of that name in its file.
+        name = name.substr(0, name.rfind(" #"));
+        if (name.ends_with('+')) name.pop_back();
+        for (const bool isUserSetup : {true, false}) {
+            CImageCorrection correction;
+            CImageDescription description;
+            const std::int32_t id = setups ? setups->FindSetupByName(name, isUserSetup) : -1;
+            if (id >= 0 && setups->LoadSettingById(id, correction, description) &&
+                std::abs(description.GetZoom() - inUse.GetZoom()) < 0.01f)
+                return false;
+        }
+        return true;
     }
 
     // That of the shown image may be newer than its file.

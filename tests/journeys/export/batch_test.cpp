@@ -8,6 +8,7 @@
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/colour/profile_files.h"
 #include "platform/window/dialogs/message_box.h"
 #include "tests/journeys/export/export_studio.h"
@@ -219,6 +220,32 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
             EXPECT_NEAR(getWidth("b.qvx"), answer == IDNO ? own : 7 * own / 3, 0.02 * own);
             EXPECT_EQ(getZoom("b.qvx"), answer == IDNO ? 84 : 46) << "the size goes with the crop";
             EXPECT_NEAR(getWidth("a.qvx"), 7 * own / 3, 0.02 * own) << "it had none of its own";
+        }
+    });
+}
+
+TEST_F(BatchJourney, TheSizeOfASetupGoesWithItAndATypedOneStays) {
+    Run([&](User& user) {
+        MakeScans(user);
+        Crop(user, "b.qvx", 0.5);
+        Crop(user, "c.qvx", 0.9);
+        GetImageDescription()->SetZoom(46);
+        CImageDescription description;
+        for (const auto& [name, zoom] : {std::pair("Web", 34.0f), std::pair("Print", 100.0f)}) {
+            description.SetZoom(zoom);
+            std::int32_t id = -1;
+            ASSERT_TRUE(GetApp()->GetSetups()->AddSetup(name, CImageCorrection(), description, id));
+        }
+        for (const auto& [setup, zoom] : {std::pair("Web", 34), std::pair("Print", 100)}) {
+            CWnd& dialog = GiveSetting(user, {"b.qvx", "c.qvx"});
+            user.Select(user.Control(dialog, 2070), setup);
+            user.Click(user.Control(dialog, IDOK));
+            WaitForTasks(user);
+            const auto getZoom = [](const char* file) {
+                return CRawImageFile(InFolder(file)).GetCurrentSetting()->GetDescription()->GetZoom();
+            };
+            EXPECT_EQ(getZoom("b.qvx"), zoom);
+            EXPECT_EQ(getZoom("c.qvx"), 46);
         }
     });
 }
