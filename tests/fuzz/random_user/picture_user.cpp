@@ -96,7 +96,7 @@ void PictureUser::DrawCrop() {
     constexpr int smallest = 24;
     const CSize size = View().GetCropTracker()->GetRect().Size();
     if (std::min(size.cx, size.cy) >= smallest) return;
-    Choose("Edit > Deselect");
+    if (View().HasCrop()) Choose("Edit > Deselect");
     draw();
 }
 
