@@ -84,6 +84,9 @@ TEST_F(ViewerJourney, MouseAndKeysSelect) {
         EXPECT_THAT(Selected(), ElementsAre("d"));
         user.Press('A', User::kControl);
         EXPECT_EQ(Icons().CountSelected(), 6);
+        ClickIcon(user, 1);
+        user.Choose("Edit > Select All", &Window());
+        EXPECT_EQ(Icons().CountSelected(), 6);
     });
 }
 

@@ -72,6 +72,8 @@ const MessageMap& CIconWindow::GetMessageMap() const {
             On::Clicked(kCropFramesButton, &Self::OnCropFrames),
             On::Command(kCommandCloseWindow, &Self::OnClose),
             On::Update(kCommandCloseWindow, &Self::OnUpdateCommand),
+            On::Command(ID_EDIT_SELECT_ALL, &Self::OnSelectAll),
+            On::Update(ID_EDIT_SELECT_ALL, &Self::OnUpdateSelectAll),
             On::Message(kMessageSortChanged, &Self::OnSortChanged),
             On::Message(kMessageSearch, &Self::OnSearch),
             On::Message(kMessageAskForFolder, &Self::OnFolderWanted),

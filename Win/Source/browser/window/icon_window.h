@@ -110,6 +110,8 @@ private:
     void RefreshNeutralizeMenu(CMenu& popup) const;
     void OnProperties();
     void OnApplyPreset(UINT id);
+    void OnSelectAll();
+    void OnUpdateSelectAll(CCmdUI* item);
 
     // icon_window_keys.cpp
     bool HandleLocationKey(UINT key);

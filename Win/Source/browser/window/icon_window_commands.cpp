@@ -235,3 +235,15 @@ void CIconWindow::OnProperties() {
     }
     if (GetThumbnailHandler()) GetThumbnailHandler()->OpenInfoWindowsOfSelection();
 }
+
+// In a text field it means the text.
+void CIconWindow::OnSelectAll() {
+    if (auto* field = dynamic_cast<CEdit*>(CWnd::GetFocus()))
+        field->SetSel(0, -1);
+    else
+        m_viewer->SelectAll();
+}
+
+void CIconWindow::OnUpdateSelectAll(CCmdUI* item) {
+    item->Enable(dynamic_cast<CEdit*>(CWnd::GetFocus()) || m_viewer->GetIconCount() > 0);
+}
