@@ -257,7 +257,12 @@ private:
 
     void Save() {
         if (!ShowsFilm()) return;
-        if (m_shownFilm != m_films[m_scanner]) Preview();
+        if (m_shownFilm != m_films[m_scanner]) {
+            m_user->ExpectBox("Another holder is in the scanner");
+            SaveAs(*m_user, "other_film.tif");
+            EXPECT_FALSE(fs::exists(HostInHome("other_film.tif"))) << "Broken: a file of another film";
+            Preview();
+        }
         Take();
     }
 

@@ -313,6 +313,24 @@ TEST_F(FilmJourney, AfterAPreviewThatHasFailedThereIsNothingToScan) {
     });
 }
 
+TEST_F(FilmJourney, TheNextFilmIsNotScannedAsTheOneThatIsShown) {
+    Run([&](User& user) {
+        for (const bool isRecognized : {true, false}) {
+            Form().GetCaptureFlow()->GetPreferences().SetAutoFrame(isRecognized);
+            m_scanner->Load(Holder::Strip24x36x4, Film::Slide);
+            Press(user, kCaptureButton);
+            m_scanner->Load(Holder::Medium60x60, Film::Slide);
+            user.ExpectBox("Another holder");
+            SaveAs(user, "next.tif");
+            EXPECT_FALSE(FileOrFolderExists(InHome("next.tif")));
+            Press(user, kCaptureButton);
+            SaveAs(user, "next.tif");
+            EXPECT_TRUE(FileOrFolderExists(InHome("next.tif")));
+            DeleteFile(InHome("next.tif"));
+        }
+    });
+}
+
 TEST_F(FilmJourney, StopEndsAPreviewAndAScanAndTheNextOneRuns) {
     WriteOlderFile();
     Run([&](User& user) {

@@ -23,6 +23,7 @@
 #include "common/scope_exit.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
+#include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
@@ -82,6 +83,14 @@ SaveResult ReportFailure(const CString& text) {
 
 CString GetFileFailureText() {
     return GetLocalizedString("A file read/write operation failed!", 41789);
+}
+
+// Its film would be cut as the one that is shown.
+bool IsOtherHolderIn(CCaptureFlow& flow) {
+    if (flow.GetHolderOfPreview() == 0) return false;
+    (void)GetDeviceScanner()->EnsureConnected();
+    const std::optional<std::int32_t> holder = flow.ReadHolder();
+    return holder && *holder != 0 && *holder != flow.GetHolderOfPreview();
 }
 
 // The scanner's own words, or its number.
@@ -326,6 +335,9 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
     // Another scanner may have taken the cable since the preview.
     if (!m_app.GetPreviewWindow()->IsOpenedTiffShown())
         m_app.GetPreviewWindow()->GetDeviceManager()->RefreshSelectedScanner();
+    if (!m_isBatch && !m_app.GetPreviewWindow()->IsOpenedTiffShown() && IsOtherHolderIn(flow))
+        return ReportFailure(
+            GetLocalizedString("Another holder is in the scanner by now. Press Preview first.", 62259));
     // Until it has been turned, the picture is there twice.
     const std::int64_t copies = GetImageDescription()->GetRotation() != 0 ? 2 : 1;
     const std::int64_t needed = copies * m_app.GetImageData()->GetOutputByteSize() + kHeaderBytes;
