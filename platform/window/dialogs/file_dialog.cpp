@@ -314,7 +314,8 @@ private:
             // The current folder is the program's own, where the user has no files.
             setDirectory(QDir::home());
         }
-        const QString name = ToQString((given.name + given.extension).String());
+        QString name = ToQString((given.name + given.extension).String());
+        if (acceptMode() == AcceptSave) name.replace(u'"', u'\'');
         if (!name.isEmpty()) selectFile(name);
         if (acceptMode() != AcceptSave) return;
         m_proposedName = name;

@@ -119,7 +119,7 @@ TEST_F(FileDialogTest, SaysWhatIsWrongWithAName) {
 
 TEST_F(FileDialogTest, ATypedFolderIsEnteredAndTheProposedNameComesBack) {
     for (const QString& folder : {QString("inside"), m_folder.filePath("inside")}) {
-        CFileDialog dialog(false, ".tif", "old", 0, kFilter);
+        CFileDialog dialog(false, ".tif", "old \"1\"", 0, kFilter);
         QTimer secondSave;
         QObject::connect(&secondSave, &QTimer::timeout, [] {
             auto* shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
@@ -130,7 +130,7 @@ TEST_F(FileDialogTest, ATypedFolderIsEnteredAndTheProposedNameComesBack) {
         });
         secondSave.start(20);
         ASSERT_EQ(Run(dialog, folder), static_cast<int>(IDOK));
-        EXPECT_EQ(dialog.GetPathName(), Path("inside\\old.tif"));
+        EXPECT_EQ(dialog.GetPathName(), Path("inside\\old '1'.tif"));
     }
 }
 
