@@ -171,6 +171,8 @@ private:
         double pixelsPerInch = 0;
         int scanner = 0;
         int film = 0;
+        // In a feeder.
+        int place = 0;
     };
 
     struct RawFile {
@@ -288,6 +290,8 @@ private:
     void Update() {
         if (m_orders.empty() || !ShowsFilm()) return;
         Order& order = PickOrder();
+        // It would keep its own slide, which isn't shown.
+        if (order.place != m_place) return;
         order = MakeOrder(order.name);
         Push(OpenBatch(), BatchItem::kUpdate);
     }
@@ -303,6 +307,7 @@ private:
         }
         Push(OpenBatch(), BatchItem::kShow);
         m_shownFilm = order.film;
+        m_place = order.place;
         ExpectSame(order.name + " shown", Look(), order.wanted);
     }
 
@@ -355,7 +360,7 @@ private:
 
     Order MakeOrder(const std::string& name) {
         return {name, Look(), GetTolerance(),
-                std::stod(Form().GetDlgItemText(FormItem::kResolution).String()), m_scanner, m_shownFilm};
+                std::stod(Form().GetDlgItemText(FormItem::kResolution).String()), m_scanner, m_shownFilm, m_place};
     }
     Order& PickOrder() {
         const int row = Roll(static_cast<int>(m_orders.size()));
@@ -500,7 +505,7 @@ void RandomLab::Work(User& user) {
     if (Form().GetDlgItem(FormItem::kAutoFocus)->IsWindowVisible() && GetImageDescription()->GetAutoFocus())
         Press(user, FormItem::kAutoFocus);
     Form().GetCaptureFlow()->GetPreferences().SetQvxDPIResize(12);
-    Form().GetCaptureFlow()->GetPreferences().SetAutoFrame(Roll(3) > 0);
+    Form().GetCaptureFlow()->GetPreferences().SetAutoFrame(HasFeeder() || Roll(3) > 0);
     Preview();
     for (int round = 0; round < kRounds; ++round) {
         for (int changes = ShowsFilm() ? Roll(3) : 0; changes > 0; --changes)
