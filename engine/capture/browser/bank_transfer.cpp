@@ -133,8 +133,7 @@ private:
 
     // Another card may come at any time, whose files have the same names.
     bool IsOfAnotherCard(const BankImage& image) const {
-        const std::optional<FileTimes> times =
-            image.isFile ? m_bank.GetFileTimes(image.spec) : std::nullopt;
+        const std::optional<FileTimes> times = image.isFile ? m_bank.GetFileTimes(image.spec) : std::nullopt;
         return times && !times->modified.IsEqual(image.fileDate);
     }
 

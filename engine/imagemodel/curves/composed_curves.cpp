@@ -206,8 +206,7 @@ std::int32_t CHighShadowCurve::GoOnBelow(const InnerEnds& ends, std::int32_t val
 
 std::int32_t CHighShadowCurve::GoOnAbove(const InnerEnds& ends, std::int32_t value,
                                          std::int32_t dotMinimum) const {
-    const std::int32_t end =
-        dotMinimum - static_cast<std::int32_t>((ends.levels - 1 - ends.last) * m_yScale);
+    const std::int32_t end = dotMinimum - static_cast<std::int32_t>((ends.levels - 1 - ends.last) * m_yScale);
     const std::int32_t step = ends.first > ends.last ? dotMinimum - value : value - dotMinimum;
     return std::clamp(end + step, 0, ends.levels - 1);
 }
@@ -247,9 +246,9 @@ void CHighShadowCurve::EvaluateAll14(std::int32_t* levels, std::int32_t count) c
                 levels[i] =
                     GoOnBelow(ends, EvaluateBelowShadow(levels[i], m_shadow, m_dotMaximum), m_dotMaximum);
             } else if (levels[i] >= m_highlight) {
-                levels[i] = GoOnAbove(
-                    ends, EvaluateAboveHighlight(levels[i], m_highlight, m_dotMinimum, kLevels14),
-                    m_dotMinimum);
+                levels[i] =
+                    GoOnAbove(ends, EvaluateAboveHighlight(levels[i], m_highlight, m_dotMinimum, kLevels14),
+                              m_dotMinimum);
             } else {
                 levels[i] = inner[i];
             }

@@ -201,11 +201,10 @@ void RenderMode(const CImageFileDirectory& preview, const CImageCorrection& corr
         stream->Write(pixels.data(), static_cast<std::int32_t>(pixels.size()));
 }
 
-std::string FormatDate(const CDateTime& date, bool withSeconds) {
+std::string FormatDate(const CDateTime& date) {
     char text[40];
-    const int length = std::snprintf(text, sizeof text, "%04i:%02i:%02i %02i:%02i", date.GetYear(),
-                                     date.GetMonth(), date.GetDay(), date.GetHour(), date.GetMinute());
-    if (withSeconds) std::snprintf(text + length, sizeof text - length, ":%02i", date.GetSecond());
+    std::snprintf(text, sizeof text, "%04i:%02i:%02i %02i:%02i:%02i", date.GetYear(), date.GetMonth(),
+                  date.GetDay(), date.GetHour(), date.GetMinute(), date.GetSecond());
     return text;
 }
 
@@ -245,8 +244,8 @@ void AddFirstDirectoryTags(CImageFileDirectory& directory, const CSourceInfo& so
     directory.AddStringTag(kTagUniqueCameraModel, BackModelName(capture.m_nModelCode));
     directory.AddStringTag(kTagImageDescription, iptc.GetTag(CTagIPTC::kCaption).GetText());
     directory.AddStringTag(kTagCopyright, iptc.GetTag(CTagIPTC::kRightsNotice).GetText());
-    directory.AddStringTag(kTagDateTime, FormatDate(source.GetDateTime(), false));
-    directory.AddStringTag(kTagDateTimeOriginal, FormatDate(source.GetDateTime(), false));
+    directory.AddStringTag(kTagDateTime, FormatDate(source.GetDateTime()));
+    directory.AddStringTag(kTagDateTimeOriginal, FormatDate(source.GetDateTime()));
     directory.AddStringTag(kTagCameraSerialNumber, source.GetSerialNumber());
     AddColorTags(directory, capture);
 }
@@ -282,8 +281,8 @@ void AddExifTags(CImageFileDirectory& exif, const CRawCaptureInfo& capture, cons
         AddFraction(exif, kTagApertureValue, kTiffRational, 2 * std::log2(fNumber));
     }
     if (date.GetYear() == 0) return;
-    exif.AddStringTag(kTagDateTimeOriginal, FormatDate(date, true));
-    exif.AddStringTag(kTagDateTimeDigitized, FormatDate(date, true));
+    exif.AddStringTag(kTagDateTimeOriginal, FormatDate(date));
+    exif.AddStringTag(kTagDateTimeDigitized, FormatDate(date));
 }
 
 }  // namespace

@@ -130,11 +130,7 @@ struct Material {
 };
 const Material kMaterials[] = {
     {"medium format", {}, 2, Holder::Strip24x36x4, 4},
-    {"small pictures",
-     {.film = Film::Negative, .holder = Holder::Small24x36},
-     2,
-     Holder::Medium60x60,
-     2},
+    {"small pictures", {.film = Film::Negative, .holder = Holder::Small24x36}, 2, Holder::Medium60x60, 2},
     {"strip", {.film = Film::Negative, .holder = Holder::Strip24x36x4}, 4, Holder::Small24x36, 2},
     {"feeder", {.holder = Holder::SlideFeeder}, 10},
     {"long feeder", {.holder = Holder::BatchFeeder}, 50},
@@ -359,8 +355,10 @@ private:
     }
 
     Order MakeOrder(const std::string& name) {
-        return {name, Look(), GetTolerance(),
-                std::stod(Form().GetDlgItemText(FormItem::kResolution).String()), m_scanner, m_shownFilm, m_place};
+        return {name,           Look(),
+                GetTolerance(), std::stod(Form().GetDlgItemText(FormItem::kResolution).String()),
+                m_scanner,      m_shownFilm,
+                m_place};
     }
     Order& PickOrder() {
         const int row = Roll(static_cast<int>(m_orders.size()));

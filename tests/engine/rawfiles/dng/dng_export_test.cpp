@@ -233,8 +233,8 @@ TEST_F(DngExportTest, HasValidTags) {
              {"Make: Korvelunde/Tavrin\n", "Model: Solvane 40 - Contax 645\n",
               "UniqueCameraModel: Solvane 40\n", "ISO: 100\n", "ExposureTime: 1/60\n",
               "ShutterSpeedValue: 1/60\n", "FNumber: 6.4\n", "ApertureValue: 6.4\n",
-              "CreateDate: 2005:11:30 14:05:59\n", "AsShotNeutral: 0.5 1 0.7999", "CFAPattern2: 1 0 2 1\n",
-              "ColorMatrix1: 0.852 -0.32"}) {
+              "CreateDate: 2005:11:30 14:05:59\n", "ModifyDate: 2005:11:30 14:05:59\n",
+              "AsShotNeutral: 0.5 1 0.7999", "CFAPattern2: 1 0 2 1\n", "ColorMatrix1: 0.852 -0.32"}) {
             EXPECT_THAT(tags, HasSubstr(line));
         }
         EXPECT_THAT(tags, HasSubstr(std::string("By-line: ") + byline));
