@@ -78,7 +78,8 @@ struct FolderContents {
 class CThumbnailHandler {
 public:
     static constexpr std::int32_t kNoImage = -1;
-    static constexpr std::int32_t kAllImages = -1;
+    // A picture that isn't found must not stand for all.
+    static constexpr std::int32_t kAllImages = -2;
     static constexpr std::int16_t kNoProgress = -1;
 
     CThumbnailHandler();

@@ -232,6 +232,12 @@ std::int32_t CCaptureFlow::GetFullHeight() const {
     return m_pLargeCopy->GetFullSize().height;
 }
 
+ImageSize CCaptureFlow::GetSizeOfNextCapture() const {
+    const ImageSize sensor = m_pCamera ? m_pCamera->GetImageSize() : ImageSize();
+    const int scale = m_imageData.GetDescription()->GetCaptureType() == CaptureType::kSixteenShot ? 2 : 1;
+    return {scale * sensor.width, scale * sensor.height};
+}
+
 std::span<const std::uint16_t> CCaptureFlow::GetLargeCopy() const {
     return m_pLargeCopy->GetPixels();
 }

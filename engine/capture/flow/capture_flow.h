@@ -53,6 +53,7 @@ class CTaskContext;
 class CTaskManager;
 class CThumbnailHandler;
 class CXMutex;
+struct ImageSize;
 struct ViewBits;
 enum ScannerMode : std::uint8_t;
 
@@ -137,6 +138,8 @@ public:
     bool IsCurrentImageReal() const;
     // The crop of a scanner's preview isn't part of a picture: it chooses a frame in the holder.
     bool IsFileShown() const { return !GetCurrentImageSpec().GetName().empty() || IsOpenedFileShown(); }
+    // A back's form is for its pictures before one is shown, too.
+    bool AreSettingsOfPicture() const;
     // What the user may call a copy of the file, without an extension. A temporary one has no name yet; it is
     // called as the next capture will be.
     std::string GetNameToPropose(const CFileSpec& file) const;
@@ -168,6 +171,8 @@ public:
     // Of the image in its file.
     std::int32_t GetFullWidth() const;
     std::int32_t GetFullHeight() const;
+    // Of what the back delivers next.
+    ImageSize GetSizeOfNextCapture() const;
     // The clipped pixels.
     const CBitMap32Buffer& GetMask() const;
 

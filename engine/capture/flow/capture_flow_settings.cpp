@@ -5,7 +5,9 @@
 #include <tuple>
 
 #include "common/scope_exit.h"
+#include "engine/camera/camera.h"
 #include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/devices/device_manager.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/flow/shown_picture.h"
 #include "engine/foundation/application/application_services.h"
@@ -116,14 +118,28 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeSettingFor(CRawImageFile& image
     return MakeSettingFor(image, shown);
 }
 
+bool CCaptureFlow::AreSettingsOfPicture() const {
+    const CDevice* const device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
+    return IsFileShown() || (device && device->IsCamera() && m_nDisplayState != DisplayState::kScan);
+}
+
 CCaptureFlow::ShownSettings CCaptureFlow::CopyShownSettings() const {
     std::unique_ptr<CImageSetting> settings = m_imageData.MakeImageSetting();
     // The size of a preview is that of its scan.
-    if (!IsFileShown()) settings->GetDescription()->SetZoom(100);
+    if (!AreSettingsOfPicture()) settings->GetDescription()->SetZoom(100);
+    CropFractions crop;
+    if (IsFileShown()) {
+        crop = ::GetCropFractions(m_imageData);
+    } else if (AreSettingsOfPicture()) {
+        ImageSize whole = GetSizeOfNextCapture();
+        settings->GetDescription()->SwapForRotation(whole.width, whole.height);
+        crop.imageWidth = whole.width;
+        crop.imageHeight = whole.height;
+    }
     return {
         .file = GetCurrentImageSpec(),
         .settings = std::move(settings),
-        .crop = IsFileShown() ? ::GetCropFractions(m_imageData) : CropFractions(),
+        .crop = crop,
         .profile = GetProfileOfShownPicture(),
         .isOpenedFile = !GetProfileOfOpenedFile().GetName().empty(),
         .source = IsCurrentImageSet() ? CRawImageFile(GetCurrentImageSpec()).ReadSourceInfo() : std::nullopt};

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -201,8 +202,10 @@ public:
 
     bool GetPreviewBatch() const { return m_values.previewBatch; }
     void SetPreviewBatch(bool preview) { m_values.previewBatch = preview; }
-    bool GetAutoFrame() const { return m_values.autoFrame; }
+    bool GetAutoFrame() const { return m_forcedAutoFrame.value_or(m_values.autoFrame); }
     void SetAutoFrame(bool automatic) { m_values.autoFrame = automatic; }
+    // For a scan that leaves no choice. It is never stored, whatever ends the scan.
+    void ForceAutoFrame(std::optional<bool> automatic) { m_forcedAutoFrame = automatic; }
     bool GetAutoLevels() const { return m_values.autoLevels; }
     void SetAutoLevels(bool automatic) { m_values.autoLevels = automatic; }
     // Per cent of the scanner's highest resolution.
@@ -258,5 +261,6 @@ private:
     // The scanner's, then the cameras'.
     std::array<std::unique_ptr<CImageSetting>, 2> m_setAside;
     std::unique_ptr<CFileSpec> m_orderFolder;
+    std::optional<bool> m_forcedAutoFrame;
     std::array<std::array<std::vector<CFileSpec>, 2>, 2> m_recentLists;
 };

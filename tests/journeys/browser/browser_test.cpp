@@ -627,6 +627,17 @@ TEST_F(BrowserJourney, AMemoryCardOpensItsNewestFolder) {
     });
 }
 
+TEST_F(BrowserJourney, AFolderThatIsRenamedLeavesTheNextPicturesToNoOtherJob) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("monday", {"one"}));
+        ChooseFolder(user, MakeFolder("tuesday", {"two"}));
+        std::filesystem::rename(HostInHome("tuesday"), HostInHome("tuesday, done"));
+        const auto getFolder = [] { return Form().GetThumbnailHandler()->GetCurrentFolder().GetFullPath(); };
+        user.WaitUntil([&] { return getFolder().find("tuesday") == std::string::npos; });
+        EXPECT_THAT(getFolder(), HasSubstr("Scratchpad"));
+    });
+}
+
 // An old back has no pictures of its own, so Import has nothing to show.
 TEST_F(BrowserJourney, ShotsComeWhileAPulledStickIsAskedAbout) {
     CSimulatedOldBack* back = nullptr;

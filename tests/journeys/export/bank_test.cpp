@@ -1,6 +1,7 @@
 // The pictures inside a camera back and on its memory card become captures, which are changed and exported.
 #include <sys/resource.h>
 
+#include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/shell/busy.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/threads/progress.h"
@@ -253,6 +254,21 @@ TEST_F(BankJourney, TheFormAndTheBrowserSaveTheSameFile) {
         // The preview's rows, each of which stands for six, would be 2580.
         EXPECT_EQ(Ask("identify -quiet -format %wx%h", HostInHome("direct.tif")), "3876x2584");
         EXPECT_TRUE(ReadFile(HostInHome("direct.tif")) == ReadFile(HostInHome("out/" + name + ".tif")));
+    });
+}
+
+TEST_F(BankJourney, ASizeThatIsTypedBeforeAPictureIsShownIsMeantForThePictures) {
+    Attach<CSimulatedBankBack>({{"Lake"}});
+    std::filesystem::create_directory(HostInHome("out"));
+    Run([&](User& user) {
+        SelectOnly(OpenBank(user), {"Lake"});
+        Transfer(user, "Selection Only", false);
+        ASSERT_FALSE(Flow().IsFileShown());
+        user.Enter(user.Control(Form(), FormItem::kWidth), "7.62");
+        const int resolution = GetImageDescription()->GetResolution();
+        Folder().GetSaveOptions().m_bIndividualSettings = false;
+        Save(user, List(Folder()), "Normal");
+        EXPECT_NEAR(Load("out/Lake 0000.tif").width, 3 * resolution, 1);
     });
 }
 
@@ -520,7 +536,7 @@ TEST_F(BankJourney, ACardThatComesDuringATransferIsLeftAlone) {
     Run([&](User& user) {
         const auto putCard = [&](int hoursAgo) {
             const std::vector<std::uint8_t> bytes = MakeEditionRawFile(8, 4);
-            for (const std::string file : {HostInHome("card/L1.DNG"), HostInHome("card/L2.DNG")}) {
+            for (const std::string& file : {HostInHome("card/L1.DNG"), HostInHome("card/L2.DNG")}) {
                 std::ofstream(file) << std::string(bytes.begin(), bytes.end());
                 std::filesystem::last_write_time(
                     file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(hoursAgo));

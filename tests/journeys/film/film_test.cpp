@@ -4,6 +4,7 @@
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/scan/scan_qvx_items.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
@@ -567,6 +568,24 @@ TEST_F(FilmJourney, AnotherScannersChoicesOutliveAScanIntoRawFiles) {
         EXPECT_TRUE(IsTiffSourceActive());
         EXPECT_TRUE(preferences.GetAutoLevels());
         EXPECT_EQ(preferences.GetCropOption(), crop);
+    });
+}
+
+TEST_F(FilmJourney, AMagazinesFramesAreNotStoredForTheNextFilm) {
+    Run([&](User& user) {
+        m_scanner->Load(Holder::BatchFeeder, Film::Slide);
+        Press(user, kCaptureButton);
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        user.Choose("Scan Qvx");
+        CWnd& window = user.WaitForWindow("Scan Qvx");
+        user.Enter(user.Control(window, ScanQvx::kTo), "2");
+        user.Click(user.Control(window, "Scan"));
+        WaitForPicture(user);
+        // As after a kill.
+        const CPreferencesPC stored;
+        EXPECT_EQ(stored.GetQvxDPIResize(), 12);
+        EXPECT_TRUE(stored.GetAutoFrame());
+        EXPECT_TRUE(Flow().GetPreferences().GetAutoFrame());
     });
 }
 

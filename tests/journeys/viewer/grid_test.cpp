@@ -44,6 +44,21 @@ TEST(IconGrid, PlacesAndFindsCells) {
         EXPECT_EQ(grid.GetNeighbour(from, direction), to) << from;
 }
 
+TEST_F(ViewerJourney, ASelectionOfOneFollowsThePictureOnTheScreen) {
+    Run([&](User& user) {
+        Open(user, {"a", "b", "c", "d"});
+        user.DoubleClick(Icons(), Middle(1));
+        WaitForPicture(user);
+        user.Choose("Next Image");
+        WaitForPicture(user);
+        EXPECT_THAT(Selected(), ElementsAre("c"));
+        ClickIcon(user, 0);
+        user.Choose("Next Image");
+        WaitForPicture(user);
+        EXPECT_THAT(Selected(), ElementsAre("a")) << "it was another one";
+    });
+}
+
 TEST_F(ViewerJourney, MouseAndKeysSelect) {
     Run([&](User& user) {
         Open(user, {"a", "b", "c", "d", "e", "f"});

@@ -92,18 +92,17 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     const FollowedFiles named(*this, {options.m_ScopeFile});
     // It also takes the place of the shown picture, whose settings and gains the user may mean.
     const CFileSpec shown = flow->GetCurrentImageSpec();
-    std::unique_ptr<CImageSetting> settingsInUse = flow->GetImageData().MakeImageSetting();
-    const CropFractions crop = GetCropFractions(flow->GetImageData());
+    const CCaptureFlow::ShownSettings inUse = flow->CopyShownSettings();
     const bool isFileShown = flow->IsFileShown();
-    if (!isFileShown) settingsInUse->GetDescription()->SetZoom(100);
+    const bool hasSizeOfPicture = flow->AreSettingsOfPicture();
     if (!RunModifySelectedDialog(parent, this, options, gains) || !GetCaptureFlow()) return false;
-    options.m_bKeepCrop |= !isFileShown;
+    options.m_bKeepCrop |= !hasSizeOfPicture;
     options.m_ScopeFile = named.files.front();
     const bool isSelection = options.m_JobScope == JobScope::kSelected;
     if (const auto replaced = selected.DropReplaced(); isSelection && !replaced.empty())
         ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(replaced.front()), MB_ICONERROR);
     const std::vector<CFileSpec> files = isSelection ? selected.files : GetFilesOfJob(options);
-    if (options.m_bApplySetting && !options.m_pSettingSource) options.m_Crop = crop;
+    if (options.m_bApplySetting && !options.m_pSettingSource) options.m_Crop = inUse.crop;
     options.m_bKeepOwnCrops = options.GivesDefaultSetting() && !options.m_bKeepCrop &&
                               !WantsCropForAll(CountOtherCrops(files, options.m_Crop));
 
@@ -116,7 +115,7 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
         if (keepsSettings) options.m_pSettingSource.reset();
         if (keepsGains) options.m_pNeutralisation.reset();
     });
-    if (keepsSettings) options.m_pSettingSource = std::move(settingsInUse);
+    if (keepsSettings) options.m_pSettingSource = std::make_unique<CImageSetting>(*inUse.settings);
     if (keepsGains)
         options.m_pNeutralisation =
             std::make_unique<CNeutralization>("", false, gains[0], gains[1], gains[2]);

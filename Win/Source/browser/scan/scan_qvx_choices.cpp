@@ -146,8 +146,8 @@ bool CScanQvxWindow::IsFrameModeForced() const {
 
 // Which frames the next holder has is for the scanner to find out, unless the user chooses one. A scanner
 // that can't says nothing about what was chosen for another one.
-void CScanQvxWindow::EndForcedFrameMode() const {
-    if (IsFrameModeForced()) GetPreferences().SetAutoFrame(m_hadRecognition || m_scanner.CanFocus());
+bool CScanQvxWindow::RecognizesNextFrames() const {
+    return IsFrameModeForced() ? m_hadRecognition || m_scanner.CanFocus() : m_recognizeFrame;
 }
 
 bool CScanQvxWindow::IsRecognitionForced() const {
@@ -192,12 +192,13 @@ void CScanQvxWindow::OnCropChosen() {
 }
 
 void CScanQvxWindow::StoreFrameAndCrop() {
-    const bool recognizes = IsFrameModeForced() ? IsRecognitionForced() : m_recognizeFrame;
+    if (IsFrameModeForced()) GetPreferences().ForceAutoFrame(IsRecognitionForced());
+    GetPreferences().SetAutoFrame(RecognizesNextFrames());
+    const bool recognizes = GetPreferences().GetAutoFrame();
     // The picture of a scan without it would bring the current crop back, and the same button would scan the
     // next film in another way.
     if (m_chosenCrop == kCurrentCrop && m_crops.GetCurSel() != kCurrentCrop) m_chosenCrop = kDetectCrop;
     GetPreferences().SetCropOption(ToOption(m_crops.GetCurSel()));
-    GetPreferences().SetAutoFrame(recognizes);
     if (m_crops.GetCurSel() == kCurrentCrop || (recognizes && m_scanner.model != kScannerT55)) return;
     // The frame that the list shows, which is its first one when the chosen one is not listed.
     if (const int item = m_frames.GetCurSel(); item >= kFirstFrameItem)

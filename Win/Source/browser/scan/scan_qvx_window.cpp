@@ -332,7 +332,7 @@ bool CScanQvxWindow::FollowScanner() {
     // What was chosen for the next film isn't for another scanner, but for another holder.
     if (m_refreshed && present.model == m_scanner.model) {
         StoreChoices();
-        EndForcedFrameMode();
+        GetPreferences().ForceAutoFrame({});
     }
     Refresh();
     return true;
@@ -360,7 +360,7 @@ void CScanQvxWindow::ScanAsShown(CPreviewWindow& form) {
     // Such a scanner begins without them, whatever was chosen for another one.
     if (!m_scanner.CanFocus()) GetPreferences().SetAutoLevels(chosenAutoLevels);
     if (IsAppQuitting()) return;
-    EndForcedFrameMode();
+    GetPreferences().ForceAutoFrame({});
     form.SyncFeederPosition();
     Refresh();
 }

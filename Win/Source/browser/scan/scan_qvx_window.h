@@ -101,7 +101,7 @@ private:
     // In the preferences, in place of what was scanned with.
     void KeepChosenCropAndFilmType() const;
     bool IsFrameModeForced() const;
-    void EndForcedFrameMode() const;
+    bool RecognizesNextFrames() const;
     bool IsRecognitionForced() const;
     void ApplyFrameRules();
     void ShowFrame(FrameId frameId);

@@ -215,14 +215,13 @@ void CIconWindow::OnStorageChanged() {
         return SwitchToFolder(lost, true);
     CPreferencesPC& preferences = *GetApp()->GetPreferences();
     preferences.RemoveFromRecentList(lost.String(), GetFolderList());
-    CString next = FindExistingFolder(preferences, GetFolderList());
+    // The next captures need a place, but belong to none of the other jobs.
+    const CString next = m_isImport ? FindExistingFolder(preferences, GetFolderList()) : MakeScratchFolder();
     // The clients of a server would wait for an answer that nobody may be there to give.
     const bool mayAsk = IsWindowVisible() && !GetRemoteServerDialog()->IsServerRunning();
     // Not from here: the back isn't polled while a question stands in the idle handler.
-    if (next.IsEmpty() && mayAsk && !GetThumbnailHandler()->IsImageBankAvailable())
+    if (!FolderExists(next) && mayAsk && !GetThumbnailHandler()->IsImageBankAvailable())
         PostMessage(Viewer::kMessageAskForFolder);
-    // New captures always need a place.
-    if (next.IsEmpty() && !m_isImport) next = MakeScratchFolder();
     if (IsAppQuitting()) return;
     SwitchToFolder(next, true);
     m_lostFolder = FolderExists(next) ? CString() : GetCurrentFolder();

@@ -62,12 +62,21 @@ bool CPreviewWindow::StepImage(std::int32_t index, UINT key, bool carrySettingsO
     if (!image) return false;
     // Storing the changes of the shown image may replace the browser's objects.
     const CFileSpec file = image->GetFileSpec();
+    const CRawImageFile* const selected = m_pThumbnailHandler->GetFirstSelected();
+    const bool isSelectionShown = m_pThumbnailHandler->CountSelected() == 1 && selected &&
+                                  m_pCaptureFlow->IsCurrentImage(selected->GetFileSpec());
     if (!ConfirmLeavingImage()) return false;
 
     const CWaitCursor wait;
     // Settings that are carried over belong to the shown image until the other one is there.
     if (!carrySettingsOver) ForgetShownImage();
     ShowImage(file, CCaptureFlow::kCurrentSetting, !carrySettingsOver);
+    // Who looks through the pictures means the one on the screen with the browser's commands too.
+    if (isSelectionShown) {
+        m_pThumbnailHandler->SetSelected(CThumbnailHandler::kAllImages, false);
+        m_pThumbnailHandler->SetSelected(FindCurrentImage(), true);
+        m_pThumbnailHandler->UpdateControls();
+    }
     SetMainStatusText(41937);
     ShowSlidePosition(index, count);
     return true;

@@ -213,12 +213,11 @@ CImageDescription COutputSizeFields::DescribeOutput() const {
     output.SetCrop(0, 0, GetImageData()->GetCropWidthOrFull(), GetImageData()->GetCropHeightOrFull());
     if (!IsBeforeFirstCapture()) return output;
 
-    const ImageSize sensor = m_form.GetCurrentCamera()->GetImageSize();
-    const bool isDoubled = output.GetCaptureType() == CaptureType::kSixteenShot;
-    const double pixel = (isDoubled ? 2 : 1) * kCentimetresPerInch / output.GetResolution();
-    if (sensor.width > 0 && sensor.height > 0)
-        output.SetCrop(0, 0, static_cast<float>(sensor.width * pixel),
-                       static_cast<float>(sensor.height * pixel));
+    const ImageSize whole = m_form.GetCaptureFlow()->GetSizeOfNextCapture();
+    const double pixel = kCentimetresPerInch / output.GetResolution();
+    if (whole.width > 0 && whole.height > 0)
+        output.SetCrop(0, 0, static_cast<float>(whole.width * pixel),
+                       static_cast<float>(whole.height * pixel));
     return output;
 }
 
