@@ -569,10 +569,16 @@ private:
     // next folder or type the next name by now.
     struct ReleasedShots {
         CaptureDestination destination;
-        bool isNameUnfinished;
+        // Of those before, while somebody was typing this one. Else empty.
+        std::string formerName;
         std::int32_t count;
     };
+    // It was taken in the midst of the next name, which is nobody's yet.
+    bool WasNextNameBegun(const CaptureDestination& taken) const;
+    void GiveFormerName(CaptureDestination taken);
     std::optional<ReleasedShots> m_releasedShots;
+    // Of new captures, as it stood when nobody was typing.
+    std::string m_finishedName;
     // Where the shot went that was fetched just before.
     std::optional<CaptureDestination> m_formerShot;
 };

@@ -11,6 +11,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "common/scope_exit.h"
+#include "common/utf8.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_description.h"
 #include "platform/base/file_system.h"
@@ -38,9 +39,9 @@ bool HasControlCharacter(const std::string& text) {
 
 // It becomes part of a file name, which must not lead out of the folder.
 bool IsSafeImageName(const std::string& name) {
-    return name.size() <= kLongestName && !HasControlCharacter(name) && IsLegalName(name) &&
-           name.find_first_of("/\\") == std::string::npos && name.find("..") == std::string::npos &&
-           name.find_first_not_of(" .") != std::string::npos;
+    return name.size() <= kLongestName && IsValidUtf8(name) && !HasControlCharacter(name) &&
+           IsLegalName(name) && name.find_first_of("/\\") == std::string::npos &&
+           name.find("..") == std::string::npos && name.find_first_not_of(" .") != std::string::npos;
 }
 
 // Clients name it as the host does. Empty when there is no such folder.

@@ -14,6 +14,7 @@
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/input_block.h"
 #include "platform/window/user_beside_work.h"
+#include "simulators/back/edition_back.h"
 #include "simulators/back/old_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/journeys/browser/browser_journey.h"
@@ -318,6 +319,62 @@ TEST_F(ClassPhotos, AShotRightAfterTheNextNameHasThatOne) {
         });
         user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
         EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Ben 001"));
+    });
+}
+
+// Somebody types it while the last child is still being photographed.
+TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
+    PhotographClass([&](User& user) {
+        const auto hasStatus = [](BackStatus wanted) {
+            const BackStatus status = Form().PollDeviceStatus();
+            Form().HandleDeviceStatus(status);
+            return status == wanted;
+        };
+        CWnd& name = user.Control(Browser(), kNameField);
+        user.Enter(name, "Anna");
+        user.WaitUntil([&] { return hasStatus(BackStatus::kReady) && !IsUserInAMove(1500); });
+        user.Click(name);
+        user.Press('A', User::kControl);
+        user.Type("Bene");
+        m_back->PressShutter();
+        // It is noticed, but not fetched yet.
+        user.WaitUntil([&] { return hasStatus(BackStatus::kImageWaiting); });
+        user.Type("dikt");
+        user.WaitUntil([] { return Listed().size() == 1 && !CBusyLock::IsBusy(); });
+        m_back->PressShutter();
+        user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
+        EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Benedikt 001"));
+    });
+}
+
+// It has room for one picture only, so its shots can't wait for the end of the name.
+TEST_F(BrowserJourney, AShotOfTheEditionBackHasNoHalfName) {
+    CSimulatedEditionBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Choose("File > Close", &Import());
+        ChooseFolder(user, MakeFolder("class", {}));
+        CWnd& name = user.Control(Browser(), kNameField);
+        user.Enter(name, "Anna");
+        user.WaitUntil([&] {
+            Form().HandleDeviceStatus(Form().PollDeviceStatus());
+            return !IsUserInAMove(1500);
+        });
+        user.Click(name);
+        user.Press('A', User::kControl);
+        user.Type("Bene");
+        user.Do([&] {
+            back->PressShutter();
+            QTimer::singleShot(0, [] { QTest::keyClicks(QApplication::focusWidget(), "dikt"); });
+            while (!Flow().IsCurrentImageReal())
+                Form().HandleDeviceStatus(Form().PollDeviceStatus());
+        });
+        user.WaitUntilIdle();
+        EXPECT_EQ(name.GetWindowText(), "Benedikt");
+        EXPECT_THAT(Listed(), ElementsAre("Anna 001"));
     });
 }
 

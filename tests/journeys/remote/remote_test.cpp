@@ -193,6 +193,7 @@ TEST_F(RemoteJourney, ASetupIsWrittenWholeOrNotAtAll) {
             {eErrorLumiVistaPathInvalid, [](Wish& wish) { wish.m_sImageName = "../Vase"; }},
             {eErrorLumiVistaPathInvalid, [](Wish& wish) { wish.m_sImageName = "a\\b"; }},
             {eErrorLumiVistaPathInvalid, [](Wish& wish) { wish.m_sImageName = "a\nb"; }},
+            {eErrorLumiVistaPathInvalid, [](Wish& wish) { wish.m_sImageName = "W\xe4sche"; }},
             {eErrorLumiVistaPathInvalid, [](Wish& wish) { wish.m_sImageName = "  "; }},
         };
         const auto before = GetSetupBytes(*client);

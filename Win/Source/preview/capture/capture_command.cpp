@@ -136,14 +136,27 @@ void CPreviewWindow::RunCapturePasses() {
     }
 }
 
+bool CPreviewWindow::WasNextNameBegun(const CaptureDestination& taken) const {
+    const std::string name = Companions::GetDestination().name;
+    return m_releasedShots && !m_releasedShots->formerName.empty() && name != taken.name &&
+           name.starts_with(taken.name);
+}
+
+void CPreviewWindow::GiveFormerName(CaptureDestination taken) {
+    CRawImageFile* const image = m_pThumbnailHandler->FindImage(m_pCaptureFlow->GetCurrentImageSpec());
+    if (!image) return;
+    taken.name = m_releasedShots->formerName;
+    m_pThumbnailHandler->SetDestination(taken);
+    m_pThumbnailHandler->RenameImage(*image, m_pThumbnailHandler->GetNewImageFileSpec().GetName());
+}
+
 // The photographer has released the shutter at the camera.
 // Nobody may be at the screen to answer a question, and the back has room for a few pictures only.
 void CPreviewWindow::FetchReleasedShot() {
     LeaveUnasked();
     const CaptureDestination current = Companions::GetDestination();
     CaptureDestination taken = m_releasedShots ? m_releasedShots->destination : current;
-    if (m_releasedShots && m_releasedShots->isNameUnfinished && current.name.starts_with(taken.name))
-        taken.name = current.name;
+    if (WasNextNameBegun(taken)) taken.name = m_releasedShots->formerName;
     if (!FileOrFolderExists(taken.folder.GetFullPath())) taken.folder = current.folder;
     if (taken.name != current.name || !taken.folder.IsEqual(current.folder))
         m_pThumbnailHandler->SetDestination(taken);
@@ -152,6 +165,8 @@ void CPreviewWindow::FetchReleasedShot() {
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();
     CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });
+    // A back that has room for one only couldn't wait for the next letters.
+    if (m_nLastCaptureError == 0 && WasNextNameBegun(taken)) GiveFormerName(taken);
     // What is taken from now on belongs to the name that is typed by now.
     if (IsCameraMode() && m_pCamera->CountWaitingPictures() == 0) m_formerShot.reset();
     if (!m_releasedShots) return;

@@ -111,6 +111,7 @@ void CPreviewWindow::OnScanEvent(ScanEvent event, FrameId frameId) {
             FitNewImage();
             m_pPreview->ClearPictures(true);
             m_pThumbnailHandler->SetSelected(CThumbnailHandler::kAllImages, false);
+            m_pThumbnailHandler->UpdateControls();
             break;
         case ScanEvent::kFrameSaved:
             SelectInBrowser(m_pCaptureFlow->GetCurrentImageSpec());

@@ -142,12 +142,14 @@ void CPreviewWindow::NoteReleasedShots() {
     constexpr std::uint64_t withinName = 700;
     const bool isOfFormer = m_formerShot && IsUserInAMove(kBetweenKeys);
     m_releasedShots = {isOfFormer ? *m_formerShot : Companions::GetDestination(),
-                       !isOfFormer && IsUserInAMove(withinName), m_pCamera->CountWaitingPictures()};
+                       !isOfFormer && IsUserInAMove(withinName) ? m_finishedName : std::string(),
+                       m_pCamera->CountWaitingPictures()};
 }
 
 void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
     const BackStatus previous = m_deviceWatch.SetStatus(status);
+    if (!IsUserInAMove(kBetweenKeys)) m_finishedName = Companions::GetDestination().name;
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
     if (status == BackStatus::kImageWaiting) {
         if (!m_releasedShots) NoteReleasedShots();
