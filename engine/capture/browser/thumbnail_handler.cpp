@@ -82,7 +82,6 @@ bool CThumbnailHandler::SetSelected(std::int32_t index, bool selected) {
     const auto select = [&](CRawImageFile* image) {
         if (!image || image->IsSelected() == selected) return;
         image->SetSelected(selected);
-        InvalidateIcon(image->GetFileSpec());
         changed = true;
     };
     if (index == kAllImages) {

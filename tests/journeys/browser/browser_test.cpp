@@ -331,19 +331,26 @@ TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
             return status == wanted;
         };
         CWnd& name = user.Control(Browser(), kNameField);
-        user.Enter(name, "Anna");
-        user.WaitUntil([&] { return hasStatus(BackStatus::kReady) && !IsUserInAMove(1500); });
-        user.Click(name);
-        user.Press('A', User::kControl);
-        user.Type("Bene");
-        m_back->PressShutter();
-        // It is noticed, but not fetched yet.
-        user.WaitUntil([&] { return hasStatus(BackStatus::kImageWaiting); });
-        user.Type("dikt");
-        user.WaitUntil([] { return Listed().size() == 1 && !CBusyLock::IsBusy(); });
-        m_back->PressShutter();
-        user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
-        EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Benedikt 001"));
+        std::size_t shots = 0;
+        // The next name may also begin with the former one.
+        for (const auto& [former, begun, rest] :
+             {std::tuple("Anna", "Bene", "dikt"), {"Tim", "Timo", "thea"}}) {
+            user.Enter(name, former);
+            user.WaitUntil([&] { return hasStatus(BackStatus::kReady) && !IsUserInAMove(1500); });
+            user.Click(name);
+            user.Press('A', User::kControl);
+            user.Type(begun);
+            m_back->PressShutter();
+            // It is noticed, but not fetched yet.
+            user.WaitUntil([&] { return hasStatus(BackStatus::kImageWaiting); });
+            user.Type(rest);
+            ++shots;
+            user.WaitUntil([&] { return Listed().size() == shots && !CBusyLock::IsBusy(); });
+            m_back->PressShutter();
+            ++shots;
+            user.WaitUntil([&] { return Listed().size() == shots && !CBusyLock::IsBusy(); });
+        }
+        EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Benedikt 001", "Tim 001", "Timothea 001"));
     });
 }
 

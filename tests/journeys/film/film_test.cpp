@@ -8,7 +8,10 @@
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/scan/scan_qvx_items.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/preview/controls/form_items.h"
+#include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
 #include "engine/capture/devices/device.h"
 #include "engine/devices/scanner/scanner_scsi.h"
@@ -20,7 +23,9 @@
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/application.h"
 #include "platform/window/dialogs/message_box.h"
+#include "platform/window/drawing/look.h"
 #include "simulators/scanner/simulated_scanner.h"
+#include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/program/studio.h"
 
@@ -353,6 +358,30 @@ TEST_F(FilmJourney, StopEndsAPreviewAndAScanAndTheNextOneRuns) {
         user.WaitUntilIdle();
         EXPECT_FALSE(m_scanner->IsScanning());
         ExpectOnlyTheOlderFile();
+    });
+}
+
+TEST_F(FilmJourney, AStoppedScanIntoRawFilesLeavesNoPictureDrawnAsSelected) {
+    Run([&](User& user) {
+        CThumbnailHandler& folder = *Form().GetThumbnailHandler();
+        TestCapture().Write(folder.GetNewImageFileSpec());
+        user.Choose("Window > Thumbnails");
+        user.WaitUntil([&] { return folder.GetImageCount() == 1; });
+        user.Do([&] {
+            folder.SetSelected(0, true);
+            folder.UpdateControls();
+        });
+        CIconViewer& icons = *GetApp()->GetBrowserWindow()->GetIconViewer();
+        const CPoint inCell = icons.GetIconRect(0).CenterPoint() + CSize(0, 28);
+        EXPECT_EQ(user.GetPixel(icons, inCell), Look::kAccent);
+
+        user.Choose("Scan Qvx");
+        user.Click(user.Control(user.WaitForWindow("Scan Qvx"), "Scan"));
+        user.WaitUntil([&] { return folder.CountSelected() == 0; });
+        ClickStop(user);
+        user.WaitUntilIdle();
+        EXPECT_EQ(folder.GetImageCount(), 1);
+        EXPECT_NE(user.GetPixel(icons, inCell), Look::kAccent);
     });
 }
 

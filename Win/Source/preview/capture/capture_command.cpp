@@ -138,8 +138,8 @@ void CPreviewWindow::RunCapturePasses() {
 
 bool CPreviewWindow::WasNextNameBegun(const CaptureDestination& taken) const {
     const std::string name = Companions::GetDestination().name;
-    return m_releasedShots && !m_releasedShots->formerName.empty() && name != taken.name &&
-           name.starts_with(taken.name);
+    const std::string former = m_releasedShots ? m_releasedShots->formerName : std::string();
+    return !former.empty() && taken.name != former && name != taken.name && name.starts_with(taken.name);
 }
 
 void CPreviewWindow::GiveFormerName(CaptureDestination taken) {
