@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "platform/base/file_system.h"
+#include "platform/base/whole_file.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/full_disk.h"
 
@@ -127,6 +128,30 @@ TEST(File, SafeFileTakesThePlaceOfTheOldOne) {
     EXPECT_EQ(folder.Read("setup"), "new");
     // At once, not when the picture is whole.
     EXPECT_FALSE(CSafeFile().Open(folder.Program(std::string(300, 'x'))));
+}
+
+TEST(File, WholeFileIsPutBackWhenItIsFlushedOrClosed) {
+    const TemporaryFolder folder;
+    folder.Write("picture", "old settings");
+    {
+        CWholeFile file;
+        ASSERT_TRUE(file.Open(folder.Program("picture")));
+        EXPECT_EQ(file.GetFilePath(), folder.Program("picture"));
+        file.Seek(4, CFile::begin);
+        file.Write("se", 2);
+        file.Write("as", 2);
+        EXPECT_EQ(folder.Read("picture"), "old settings");
+        file.Flush();
+        EXPECT_EQ(folder.Read("picture"), "old seasings");
+        file.Write("on", 2);
+        file.SetLength(10);
+    }
+    EXPECT_EQ(folder.Read("picture"), "old season");
+    CWholeFile file;
+    ASSERT_TRUE(file.Open(folder.Program("picture")));
+    file.Write("x", 1);
+    std::filesystem::remove_all(folder.Host(""));
+    EXPECT_THROW(file.Flush(), CFileException);
 }
 
 TEST(MemFile, BehavesLikeAFile) {

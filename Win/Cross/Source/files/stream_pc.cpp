@@ -4,6 +4,7 @@
 #include "engine/foundation/streams/temporary_file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/known_folders.h"
+#include "platform/base/whole_file.h"
 
 namespace {
 
@@ -39,7 +40,12 @@ void CStreamPC::OpenFile(const CString& path, bool readOnly) {
     const std::uint32_t mode = !exists    ? CFile::modeCreate | CFile::modeNew | CFile::modeReadWrite
                                : readOnly ? CFile::modeRead
                                           : CFile::modeReadWrite;
-    m_file->Open(path, mode | CFile::shareDenyNone);
+    const bool isOpen = m_file->Open(path, mode | CFile::shareDenyNone);
+    // A new file opens everywhere, but not everywhere again.
+    const bool mayNeedWholeFile = !readOnly && isOpen != exists;
+    if (!mayNeedWholeFile || !CWholeFile::IsNeededFor(path)) return;
+    m_file = std::make_unique<CWholeFile>();
+    m_file->Open(path, mode);
 }
 
 std::int32_t CStreamPC::Read(void* destination, std::int32_t count) {
