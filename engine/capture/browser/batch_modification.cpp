@@ -270,7 +270,7 @@ private:
                !(m_wouldLoseChanges && m_flow.IsCurrentImage(file.GetFileSpec()));
     }
 
-    std::unique_ptr<CImageSetting> MakeSetting(CRawImageFile& file) const {
+    std::unique_ptr<CImageSetting> MakeSetting(CRawImageFile& file) {
         std::unique_ptr<CImageSetting> setting =
             m_flow.MakeSettingFor(file, m_options.m_pSettingSource.get());
         setting->SetName(file.MakeUniqueSettingName(m_options.m_SettingName));
@@ -283,7 +283,7 @@ private:
         const bool keepsCrop = m_options.m_bKeepCrop || (m_options.m_bKeepOwnCrops && IsCrop(own));
         const CImageDescription* inUse = FindDescriptionInUse(file);
         // The size that it was given belongs to a crop. A setup may be meant to give one to those without.
-        const bool hasSize = inUse && (!m_options.m_bKeepCrop || HasSizeOfItsOwn(file, *inUse));
+        const bool hasSize = inUse && (!m_options.m_bKeepCrop || HasSizeOfItsOwn(*inUse));
         if (keepsCrop && IsCrop(own) && hasSize && inUse->GetResolution() != 0)
             description.SetZoom(inUse->GetZoom() * description.GetResolution() / inUse->GetResolution());
         SetCropFractions(description, keepsCrop ? own : m_options.m_Crop, file);
@@ -292,26 +292,26 @@ private:
         return setting;
     }
 
-    // Not the one that came with its last setup.
-    bool HasSizeOfItsOwn(CRawImageFile& file, const CImageDescription& inUse) const {
+    // Not one that came with a setup.
+    bool HasSizeOfItsOwn(const CImageDescription& inUse) {
         if (inUse.GetZoom() == 100) return false;
+        if (!m_zoomsOfSetups) m_zoomsOfSetups = ReadZoomsOfSetups();
+        return std::ranges::none_of(*m_zoomsOfSetups,
+                                    [&](float zoom) { return std::abs(zoom - inUse.GetZoom()) < 0.01f; });
+    }
+
+    std::vector<float> ReadZoomsOfSetups() const {
+        std::vector<float> zooms;
         CSetupHandler* const setups = m_flow.GetSetupHandler();
-        const CImageSetting* const own = file.GetCurrentSetting();
-        std::string name = m_flow.IsCurrentImage(file.GetFileSpec()) ? m_flow.GetImageData().GetName()
-                           : own                                     ? own->GetName()
-                                                                     : std::string();
-        // A capture's, or the second of that name in its file.
-        name = name.substr(0, name.rfind(" #"));
-        if (name.ends_with('+')) name.pop_back();
-        for (const bool isUserSetup : {true, false}) {
+        for (std::int32_t number = 1; setups && number <= setups->GetItemCount(); ++number) {
             CImageCorrection correction;
             CImageDescription description;
-            const std::int32_t id = setups ? setups->FindSetupByName(name, isUserSetup) : -1;
-            if (id >= 0 && setups->LoadSettingById(id, correction, description) &&
-                std::abs(description.GetZoom() - inUse.GetZoom()) < 0.01f)
-                return false;
+            const std::optional<SetupItem> item = setups->GetItem(number);
+            const bool isStored = item && item->id < CSetupHandler::kFirstCaptureId;
+            if (isStored && setups->LoadSettingById(item->id, correction, description))
+                zooms.push_back(description.GetZoom());
         }
-        return true;
+        return zooms;
     }
 
     // That of the shown image may be newer than its file.
@@ -394,6 +394,7 @@ private:
     CThumbnailJobOptions& m_options;
     CProgress& m_progress;
     std::optional<NeutralGains> m_gains;
+    std::optional<std::vector<float>> m_zoomsOfSetups;
     // The shown image's file doesn't take what the user has changed, and another default would replace it.
     bool m_wouldLoseChanges = false;
     std::vector<Item> m_waitingForName;

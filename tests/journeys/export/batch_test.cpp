@@ -227,6 +227,9 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
 TEST_F(BatchJourney, TheSizeOfASetupGoesWithItAndATypedOneStays) {
     Run([&](User& user) {
         MakeScans(user);
+        // As a setup does that is chosen by hand.
+        Crop(user, "a.qvx", 0.7);
+        GetImageDescription()->SetZoom(34);
         Crop(user, "b.qvx", 0.5);
         Crop(user, "c.qvx", 0.9);
         GetImageDescription()->SetZoom(46);
@@ -236,14 +239,15 @@ TEST_F(BatchJourney, TheSizeOfASetupGoesWithItAndATypedOneStays) {
             std::int32_t id = -1;
             ASSERT_TRUE(GetApp()->GetSetups()->AddSetup(name, CImageCorrection(), description, id));
         }
-        for (const auto& [setup, zoom] : {std::pair("Web", 34), std::pair("Print", 100)}) {
-            CWnd& dialog = GiveSetting(user, {"b.qvx", "c.qvx"});
+        for (const auto& [setup, zoom] : {std::pair("Print", 100), {"Web", 34}, {"Print", 100}}) {
+            CWnd& dialog = GiveSetting(user, {"a.qvx", "b.qvx", "c.qvx"});
             user.Select(user.Control(dialog, 2070), setup);
             user.Click(user.Control(dialog, IDOK));
             WaitForTasks(user);
             const auto getZoom = [](const char* file) {
                 return CRawImageFile(InFolder(file)).GetCurrentSetting()->GetDescription()->GetZoom();
             };
+            EXPECT_EQ(getZoom("a.qvx"), zoom);
             EXPECT_EQ(getZoom("b.qvx"), zoom);
             EXPECT_EQ(getZoom("c.qvx"), 46);
         }
