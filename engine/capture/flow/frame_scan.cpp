@@ -29,13 +29,21 @@ CCaptureFlow::FrameScan::FrameScan(CCaptureFlow& flow, CScanner& scanner, const 
     : m_flow(flow),
       m_imageData(flow.m_imageData),
       m_scanner(scanner),
+      m_newFile(gStreamFactory->MakeNewFile(target)),
       m_file(target),
       m_width(m_imageData.GetDescription()->GetOutputWidth()),
       m_height(m_imageData.GetDescription()->GetOutputHeight()),
       m_thumbnail(kThumbnailBytes) {}
 
 ScanStatus CCaptureFlow::FrameScan::Run(const std::string& settingName) {
-    const CRawImageFile::CTempOpen open(m_file, CRawImageFile::kReadWrite);
+    if (!m_file.OpenNew(*m_newFile)) return ScanStatus::kImageNotOpened;
+    const ScanStatus status = WriteFile(settingName);
+    m_file.DiscardChanges();
+    if (IsWholeScan(status)) m_newFile->Commit();
+    return status;
+}
+
+ScanStatus CCaptureFlow::FrameScan::WriteFile(const std::string& settingName) {
     m_flow.AddCaptureSetting(m_file, settingName, false);
     if (m_file.WriteSourceInfo(MakeSourceInfo()) != RawFileStatus::kOK) return ScanStatus::kImageNotOpened;
     m_file.SetImageSize(m_width, m_height);
@@ -45,11 +53,7 @@ ScanStatus CCaptureFlow::FrameScan::Run(const std::string& settingName) {
     const std::string title =
         gMessageFactory->GetMessage(kMessScannerProgress, kScanningText) + (" " + m_file.GetBaseName());
     const ScanStatus status = m_imageData.ScanToHandler(BuildChain(*pixels), title.c_str());
-    if (!IsWholeScan(status)) {
-        m_file.DiscardChanges();
-        return status;
-    }
-    return CompleteFile() ? status : ScanStatus::kImageNotOpened;
+    return !IsWholeScan(status) || CompleteFile() ? status : ScanStatus::kImageNotOpened;
 }
 
 CSourceInfo CCaptureFlow::FrameScan::MakeSourceInfo() const {

@@ -115,13 +115,24 @@ bool CRawImageFile::OpenFile(bool readOnly) {
     m_fileSpec.SetReadOnly(readOnly);
     std::unique_ptr<CStream> file = gStreamFactory->OpenFileStream(m_fileSpec);
     if (!file->IsOK()) return false;
+    Attach(std::move(file), std::move(claim));
+    m_isNew &= readOnly;
+    return true;
+}
 
+bool CRawImageFile::OpenNew(CNewFile& file) {
+    std::unique_ptr<CWriteClaim> claim = CWriteClaim::Take(m_fileSpec.GetFullPath());
+    if (!claim) return false;
+    m_fileSpec.SetReadOnly(false);
+    Attach({std::shared_ptr<void>(), &file.GetStream()}, std::move(claim));
+    return true;
+}
+
+void CRawImageFile::Attach(std::shared_ptr<CStream> file, std::unique_ptr<CWriteClaim> claim) {
     auto stream = std::make_unique<CWatchedStream>(std::move(file), std::move(claim));
     m_pDirectory = std::make_unique<CImageFileDirectory>(stream.get(), true);
     m_pStream = std::move(stream);
-    m_isNew &= readOnly;
     TakeImageSize();
-    return true;
 }
 
 void CRawImageFile::TakeImageSize() {

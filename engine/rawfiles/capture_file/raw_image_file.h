@@ -37,8 +37,10 @@ class CImageData;
 class CImageDescription;
 class CImageFileDirectory;
 class CImageSetting;
+class CNewFile;
 class CProgress;
 class CWatchedStream;
+class CWriteClaim;
 
 enum class [[nodiscard]] RawFileStatus : std::int16_t{
     kOK = 0,
@@ -110,6 +112,9 @@ public:
     void ExpectEmpty() { m_isNew = true; }
     // Closes it first when it is open in the other mode. False when it cannot be opened.
     bool Open(bool readOnly) override;
+    // Writes a new picture into a file that nobody finds under its name before it is committed. This object
+    // is closed first.
+    bool OpenNew(CNewFile& file);
     // Doesn't throw and can only log that changes were lost: call SaveChanges before to know.
     void Close();
     // Closes it without what SaveChanges has not yet made take effect.
@@ -317,6 +322,7 @@ private:
     static std::uint64_t MakeCaptureIdentity(std::int32_t low, std::int32_t high);
 
     bool OpenFile(bool readOnly);
+    void Attach(std::shared_ptr<CStream> file, std::unique_ptr<CWriteClaim> claim);
     void Release();
     void TakeImageSize();
     void ReadDNGTags();

@@ -1,4 +1,4 @@
-// A stream that remembers whether a write has failed, also when somebody else caught the exception. It owns
+// A stream that remembers whether a write has failed, also when somebody else caught the exception. It keeps
 // the underlying stream and, of a file that is open for writing, the claim on it.
 #pragma once
 
@@ -10,7 +10,7 @@
 
 class CWatchedStream : public CStream {
 public:
-    CWatchedStream(std::unique_ptr<CStream> inner, std::unique_ptr<CWriteClaim> claim)
+    CWatchedStream(std::shared_ptr<CStream> inner, std::unique_ptr<CWriteClaim> claim)
         : m_claim(std::move(claim)), m_inner(std::move(inner)) {}
 
     bool HasFailed() const { return m_hasFailed; }
@@ -45,6 +45,6 @@ private:
 
     // Given up only after the file is closed.
     std::unique_ptr<CWriteClaim> m_claim;
-    std::unique_ptr<CStream> m_inner;
+    std::shared_ptr<CStream> m_inner;
     bool m_hasFailed = false;
 };

@@ -319,6 +319,22 @@ TEST_F(BatchScanTest, AMountHoldsOneSlide) {
     }
 }
 
+TEST_F(BatchScanTest, AProgramThatTakesEachNewFileGetsOnlyWholePictures) {
+    Connect({.holder = Holder::Strip24x36x4});
+    std::vector<std::uint64_t> sizes;
+    const auto takeAll = [&] {
+        for (const CFileSpec& file : gStreamFactory->ListFiles(File(""), {"qvx"}, true)) {
+            const std::uint64_t size = gStreamFactory->GetFileVersion(file).value_or(FileVersion()).size;
+            if (size > 0 && gStreamFactory->RemoveFile(file)) sizes.push_back(size);
+        }
+    };
+    device->SetAnswerFilter([&](std::uint8_t, std::span<std::uint8_t>) { takeAll(); });
+    EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+    takeAll();
+    EXPECT_THAT(sizes, testing::SizeIs(4));
+    EXPECT_THAT(sizes, testing::Each(testing::Gt(100000u)));
+}
+
 TEST_F(BatchScanTest, AFailingPositionIsListedAndTheBatchGoesOn) {
     Connect({.holder = Holder::BatchFeeder});
     preferences.SetFeederFromPosition(1);
