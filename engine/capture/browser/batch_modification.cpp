@@ -282,8 +282,10 @@ private:
         const CropFractions own = GetCropInUse(file);
         const bool keepsCrop = m_options.m_bKeepCrop || (m_options.m_bKeepOwnCrops && IsCrop(own));
         const CImageDescription* inUse = FindDescriptionInUse(file);
-        // The size that it was given belongs to a crop. A setup may be meant to give one to those without.
-        const bool hasSize = inUse && (!m_options.m_bKeepCrop || HasSizeOfItsOwn(*inUse));
+        // The size that it was given belongs to a crop. A setup with a size gives that one, also to those
+        // without.
+        const bool givesSize = m_options.m_bKeepCrop && description.GetZoom() != 100;
+        const bool hasSize = inUse && !givesSize && (!m_options.m_bKeepCrop || HasSizeOfItsOwn(*inUse));
         if (keepsCrop && IsCrop(own) && hasSize && inUse->GetResolution() != 0)
             description.SetZoom(inUse->GetZoom() * description.GetResolution() / inUse->GetResolution());
         SetCropFractions(description, keepsCrop ? own : m_options.m_Crop, file);

@@ -224,7 +224,7 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
     });
 }
 
-TEST_F(BatchJourney, TheSizeOfASetupGoesWithItAndATypedOneStays) {
+TEST_F(BatchJourney, ASetupGivesItsSizeAndOneWithoutLeavesATypedOne) {
     Run([&](User& user) {
         MakeScans(user);
         // As a setup does that is chosen by hand.
@@ -234,12 +234,18 @@ TEST_F(BatchJourney, TheSizeOfASetupGoesWithItAndATypedOneStays) {
         Crop(user, "c.qvx", 0.9);
         GetImageDescription()->SetZoom(46);
         CImageDescription description;
-        for (const auto& [name, zoom] : {std::pair("Web", 34.0f), std::pair("Print", 100.0f)}) {
+        for (const auto& [name, zoom] : {std::pair("Web", 34.0f), std::pair("Colours", 100.0f)}) {
             description.SetZoom(zoom);
             std::int32_t id = -1;
             ASSERT_TRUE(GetApp()->GetSetups()->AddSetup(name, CImageCorrection(), description, id));
         }
-        for (const auto& [setup, zoom] : {std::pair("Print", 100), {"Web", 34}, {"Print", 100}}) {
+        struct Case {
+            const char* setup;
+            int zoom;
+            int typedZoom;
+        };
+        for (const auto& [setup, zoom, typedZoom] :
+             {Case{"Colours", 100, 46}, {"Web", 34, 34}, {"Colours", 100, 100}}) {
             CWnd& dialog = GiveSetting(user, {"a.qvx", "b.qvx", "c.qvx"});
             user.Select(user.Control(dialog, 2070), setup);
             user.Click(user.Control(dialog, IDOK));
@@ -249,7 +255,7 @@ TEST_F(BatchJourney, TheSizeOfASetupGoesWithItAndATypedOneStays) {
             };
             EXPECT_EQ(getZoom("a.qvx"), zoom);
             EXPECT_EQ(getZoom("b.qvx"), zoom);
-            EXPECT_EQ(getZoom("c.qvx"), 46);
+            EXPECT_EQ(getZoom("c.qvx"), typedZoom);
         }
     });
 }
