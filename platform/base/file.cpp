@@ -401,6 +401,10 @@ bool CSafeFile::TakeTemporaryName(const std::function<int(const char* name)>& ta
     return result >= 0;
 }
 
+void CSafeFile::SetTarget(const CString& path) {
+    m_target = HostPath(path);
+}
+
 void CSafeFile::Commit(Existing existing) {
     // Without the flush, a power failure could leave the name with nothing behind it.
     if (m_isElsewhere)

@@ -145,6 +145,8 @@ public:
               CFileException* error = nullptr) override;
     // Closes the file and gives it its name. With Existing::Keep a file that is there by now is an error.
     void Commit(Existing existing = Existing::Replace);
+    // In the same folder.
+    void SetTarget(const CString& path);
 
 private:
     bool OpenWithoutName();

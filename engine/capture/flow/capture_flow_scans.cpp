@@ -13,7 +13,6 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
-#include "engine/foundation/streams/unfinished_file.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/frames/frame_manager.h"
@@ -209,10 +208,9 @@ ScanStatus CCaptureFlow::ScanFrameToRawFile(const std::string& settingName) {
     const auto bytes = static_cast<std::int64_t>(GetScanBytes(description));
     if (!HasRoomFor(bytes)) return ScanStatus::kDiskFull;
     StopFullImageReader();
-    const CFileSpec target = ReserveNewImage();
+    const CFileSpec target = m_pThumbnailHandler->GetNewImageFileSpec();
     if (target.GetName().empty()) return ScanStatus::kImageNotOpened;
 
-    const CUnfinishedFile unfinished(target);
     const bool rawMode = m_imageData.IsRawMode();
     const ResizeLevel resizeLevel = description.GetResizeLevel();
     m_imageData.SetRawMode(true);
@@ -231,11 +229,9 @@ ScanStatus CCaptureFlow::ScanFrameToRawFile(const std::string& settingName) {
     description.SetCrop(0, 0, 0, 0);
 
     if (IsWholeScan(status)) {
-        m_pThumbnailHandler->KeepName(target);
+        m_pThumbnailHandler->KeepName(scan->GetFileSpec());
         scan->MakeCurrentImage();
     } else {
-        scan.reset();
-        RemoveUnfinishedFile(target);
         // The scan has written over the large copy of the image that was shown.
         if (!m_bScanImage) ClearCurrentImage();
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/flow/large_copy.h"
 #include "engine/capture/flow/shown_picture.h"
 #include "engine/capture/flow/stored_image.h"
@@ -39,8 +40,17 @@ ScanStatus CCaptureFlow::FrameScan::Run(const std::string& settingName) {
     if (!m_file.OpenNew(*m_newFile)) return ScanStatus::kImageNotOpened;
     const ScanStatus status = WriteFile(settingName);
     m_file.DiscardChanges();
-    if (IsWholeScan(status)) m_newFile->Commit();
+    if (IsWholeScan(status)) GiveName();
     return status;
+}
+
+void CCaptureFlow::FrameScan::GiveName() {
+    // Another program may have used it since the scan began.
+    if (gStreamFactory->FileExists(m_file.GetFileSpec())) {
+        m_file.SetFileSpec(m_flow.m_pThumbnailHandler->GetNewImageFileSpec());
+        m_newFile->SetFileSpec(m_file.GetFileSpec());
+    }
+    m_newFile->Commit();
 }
 
 ScanStatus CCaptureFlow::FrameScan::WriteFile(const std::string& settingName) {

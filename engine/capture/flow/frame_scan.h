@@ -17,10 +17,12 @@ public:
 
     // Errors of the disk come as exceptions.
     ScanStatus Run(const std::string& settingName);
+    CFileSpec GetFileSpec() const { return m_file.GetFileSpec(); }
     void MakeCurrentImage();
 
 private:
     ScanStatus WriteFile(const std::string& settingName);
+    void GiveName();
     CSourceInfo MakeSourceInfo() const;
     std::unique_ptr<CLineHandler> BuildChain(CStream& pixels);
     bool CompleteFile();

@@ -19,6 +19,8 @@ class CNewFile {
 public:
     virtual ~CNewFile() = default;
     virtual CStream& GetStream() = 0;
+    // Another name in its folder. One that replaces a file keeps that one's.
+    virtual void SetFileSpec(const CFileSpec&) {}
     virtual void Commit() = 0;
 };
 

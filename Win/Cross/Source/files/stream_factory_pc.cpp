@@ -46,6 +46,7 @@ public:
     explicit CNewFilePC(std::unique_ptr<CSafeFile> file) : m_file(file.get()), m_stream(std::move(file)) {}
 
     CStream& GetStream() override { return m_stream; }
+    void SetFileSpec(const CFileSpec& spec) override { m_file->SetTarget(spec.GetFullPath()); }
     void Commit() override { m_file->Commit(); }
 
 private:

@@ -325,7 +325,7 @@ TEST_F(BatchScanTest, AProgramThatTakesEachNewFileGetsOnlyWholePictures) {
     const auto takeAll = [&] {
         for (const CFileSpec& file : gStreamFactory->ListFiles(File(""), {"qvx"}, true)) {
             const std::uint64_t size = gStreamFactory->GetFileVersion(file).value_or(FileVersion()).size;
-            if (size > 0 && gStreamFactory->RemoveFile(file)) sizes.push_back(size);
+            if (gStreamFactory->RemoveFile(file)) sizes.push_back(size);
         }
     };
     device->SetAnswerFilter([&](std::uint8_t, std::span<std::uint8_t>) { takeAll(); });
@@ -333,6 +333,18 @@ TEST_F(BatchScanTest, AProgramThatTakesEachNewFileGetsOnlyWholePictures) {
     takeAll();
     EXPECT_THAT(sizes, testing::SizeIs(4));
     EXPECT_THAT(sizes, testing::Each(testing::Gt(100000u)));
+}
+
+TEST_F(BatchScanTest, AScanLeavesTheFileThatHasTakenItsNameMeanwhile) {
+    Connect({});
+    const CFileSpec taken = browser.GetNewImageFileSpec();
+    device->SetAnswerFilter([&](std::uint8_t, std::span<std::uint8_t>) {
+        if (!gStreamFactory->FileExists(taken))
+            gStreamFactory->WriteFile(taken, std::vector<std::uint8_t>(7));
+    });
+    EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+    EXPECT_EQ(gStreamFactory->GetFileVersion(taken).value_or(FileVersion()).size, 7u);
+    EXPECT_TRUE(CRawImageFile(flow->GetLastScannedFile()).IsKnownRawFile());
 }
 
 TEST_F(BatchScanTest, AFailingPositionIsListedAndTheBatchGoesOn) {
