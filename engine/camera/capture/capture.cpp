@@ -144,10 +144,14 @@ CaptureResult CCamera::RunCapture(CaptureType type, CRawImageFile* destination, 
         if (range.CheckCancel()) return CaptureResult::kCancelled;
     }
     if (result == CaptureResult::kOK) result = CheckCalibrationAndBody();
-    if (result == CaptureResult::kOK && HasFlag(kBlackReferenceFailed))
+    // Old backs have kinds of their own, which a plain dark frame doesn't replace.
+    const bool isImageWaiting = m_nBackStatus == BackStatus::kImageWaiting;
+    const bool needsOldKind = IsOldBack() && !isImageWaiting && !IsBackSimulated();
+    if (result == CaptureResult::kOK &&
+        (HasFlag(kBlackReferenceFailed) || (needsOldKind && NeedsBlackReference(shutterIndex))))
         result = TakeBlackReference(true, range.GetProgress());
     // An image that waits in the back is a single shot, whatever was asked for.
-    if (m_nBackStatus == BackStatus::kImageWaiting) type = CaptureType::kSingleShot;
+    if (isImageWaiting) type = CaptureType::kSingleShot;
     if (result == CaptureResult::kOK) result = BeginCapture(type, destination, shutterIndex);
     if (result != CaptureResult::kOK) return result;
     if (IsBackSimulated()) return CaptureSimulated(type, range);

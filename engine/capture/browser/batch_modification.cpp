@@ -280,7 +280,8 @@ private:
         CImageDescription& description = *setting->GetDescription();
         const CImageSetting* current = file.GetCurrentSetting();
         const CropFractions own = GetCropInUse(file);
-        const bool keepsCrop = m_options.m_bKeepCrop || (m_options.m_bKeepOwnCrops && IsCrop(own));
+        const bool keepsCrop =
+            m_options.m_bKeepCrop || (m_options.m_bKeepOwnCrops && HasOtherCrop(own, m_options.m_Crop));
         const CImageDescription* inUse = FindDescriptionInUse(file);
         // The size that it was given belongs to a crop. A setup with a size gives that one, also to those
         // without.

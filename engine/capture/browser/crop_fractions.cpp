@@ -33,6 +33,12 @@ bool IsCrop(const CropFractions& crop) {
     return crop.m_CropX1 != 0 && smallerSide < 1 - kRounding;
 }
 
+bool HasOtherCrop(const CropFractions& own, const CropFractions& other) {
+    const auto differ = [](double one, double another) { return std::abs(one - another) >= 0.002; };
+    return IsCrop(own) && (differ(own.m_CropX0, other.m_CropX0) || differ(own.m_CropX1, other.m_CropX1) ||
+                           differ(own.m_CropY0, other.m_CropY0) || differ(own.m_CropY1, other.m_CropY1));
+}
+
 CropFractions GetCropFractions(const CImageData& shown) {
     const CImageDescription* description = shown.GetDescription();
     if (!description || !shown.GetActiveSource()) return {};

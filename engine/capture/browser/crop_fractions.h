@@ -21,6 +21,8 @@ struct CropFractions {
 
 // Whether it leaves something out.
 bool IsCrop(const CropFractions& crop);
+// Whether an image is cropped, and not like the other one.
+bool HasOtherCrop(const CropFractions& own, const CropFractions& other);
 
 // Of the image that is shown.
 CropFractions GetCropFractions(const CImageData& shown);

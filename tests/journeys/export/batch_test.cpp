@@ -221,6 +221,17 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
             EXPECT_EQ(getZoom("b.qvx"), answer == IDNO ? 84 : 46) << "the size goes with the crop";
             EXPECT_NEAR(getWidth("a.qvx"), 7 * own / 3, 0.02 * own) << "it had none of its own";
         }
+        Crop(user, "b.qvx", 0.5);
+        user.Do([] { Form().ShowImage(InFolder("c.qvx")); });
+        WaitForPicture(user);
+        GetImageDescription()->SetZoom(31);
+        CWnd& dialog = GiveSetting(user, {"a.qvx", "b.qvx"});
+        user.Select(user.Control(dialog, 2070), "Current");
+        user.ExpectBox("another crop of their own: 1.", IDNO);
+        user.Click(user.Control(dialog, IDOK));
+        WaitForTasks(user);
+        EXPECT_EQ(getZoom("a.qvx"), 31) << "its crop is the same";
+        EXPECT_NE(getZoom("b.qvx"), 31);
     });
 }
 

@@ -25,14 +25,6 @@
 
 namespace {
 
-bool AreAlike(const CropFractions& one, const CropFractions& other) {
-    constexpr double rounding = 0.002;
-    return std::abs(one.m_CropX0 - other.m_CropX0) < rounding &&
-           std::abs(one.m_CropX1 - other.m_CropX1) < rounding &&
-           std::abs(one.m_CropY0 - other.m_CropY0) < rounding &&
-           std::abs(one.m_CropY1 - other.m_CropY1) < rounding;
-}
-
 // Somebody may have cropped each picture for itself, and only want the colours.
 bool WantsCropForAll(int croppedCount) {
     return croppedCount == 0 ||
@@ -130,7 +122,7 @@ int CThumbnailHandlerPC::CountOtherCrops(std::span<const CFileSpec> files, const
         const CImageSetting* setting = file ? file->GetCurrentSetting() : nullptr;
         if (!setting) return false;
         const CropFractions own = GetCropFractions(*setting->GetDescription(), *file);
-        return IsCrop(own) && !AreAlike(own, crop);
+        return HasOtherCrop(own, crop);
     }));
 }
 

@@ -293,6 +293,20 @@ TEST_F(OldBackShooting, DevelopingAnEarlierPictureLeavesTheSpeedAsItWasChosen) {
     ExpectChart(SaveCards(File("Image 2.qvx"), "cards.tif"));
 }
 
+TEST_F(OldBackShooting, ACaptureThatEndsLiveVideoHasTheSameBlackReference) {
+    Attach(Family::Old);
+    ASSERT_TRUE(Connect());
+    const auto copyDarkPlane = [&] {
+        const auto plane = camera->GetRawProcessor()->GetDarkPlane();
+        return std::vector(plane.begin(), plane.end());
+    };
+    const auto before = copyDarkPlane();
+    ASSERT_TRUE(camera->SwitchLiveVideoOn(CPlanesLease(*camera)));
+    camera->SwitchLiveVideoOff();
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    EXPECT_TRUE(copyDarkPlane() == before);
+}
+
 TEST_F(OldBackShooting, ASensorThatIsMountedUpsideDownMovesTheOtherWay) {
     Attach(Family::Old);
     back->SetAnswerFilter([&](std::uint8_t, std::span<std::uint8_t> block) {
