@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
+#include <tuple>
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/devices/device_manager_pc.h"
@@ -89,21 +91,23 @@ bool CApp::RemoveMediaVolume(const CString& root) {
 }
 
 CString FindNewestDcimFolder(const CString& root) {
-    CFileFetcher fetcher(root.String());
-    fetcher.FetchFiles();
-    CString newest = root;
-    std::int64_t newestTime = INT64_MIN;
+    CFileFetcher fetcher(root.String(), {"dng", "qvx"}, 2);
+    std::set<CString> foldersWithPictures;
+    for (const std::string& picture : fetcher.FetchFiles())
+        foldersWithPictures.insert(GetPathFolder(picture));
+    // Cameras give all their folders the same time.
+    using Rank = std::tuple<bool, std::int64_t, CString>;
+    Rank best;
     for (std::int32_t index = 0; index < fetcher.GetFolderCount(); ++index) {
         const CString folder = fetcher.GetFolder(index);
         CString lowerCase = folder;
         lowerCase.MakeLower();
         FileInformation information;
         if (lowerCase.Find("dcim") < 1 || !GetFileInformation(folder, information)) continue;
-        if (information.writeTime <= newestTime) continue;
-        newestTime = information.writeTime;
-        newest = folder;
+        best = std::max(best, Rank(foldersWithPictures.contains(folder), information.writeTime, folder));
     }
-    return newest;
+    const CString& newest = std::get<CString>(best);
+    return newest.IsEmpty() ? root : newest;
 }
 
 bool RelocatePathToApplicationDrive(const CString& storedPath, CString& path) {

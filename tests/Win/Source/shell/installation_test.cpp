@@ -83,6 +83,11 @@ TEST_F(InstallationTest, FindsTheCardFolderWrittenLastUnderItsRealName) {
     for (const char* older : {"card/DCIM", "card/DCIM/100ABC", "card/DCIM/102ABC"})
         Age(older, 1);
     EXPECT_EQ(FindNewestDcimFolder(card), card + "DCIM\\101ABC\\");
+    // A folder's time isn't that of its pictures.
+    Write("card/DCIM/103ABC/note", "");
+    for (const char* folder : {"card/DCIM", "card/DCIM/100ABC", "card/DCIM/101ABC", "card/DCIM/102ABC"})
+        fs::last_write_time(m_folder.Host(folder), fs::file_time_type());
+    EXPECT_EQ(FindNewestDcimFolder(card), card + "DCIM\\102ABC\\");
 }
 
 }  // namespace
