@@ -128,6 +128,7 @@ CaptureResult SaveProcessedCapture(CCamera& camera, CRawImageFile* file, CProgre
         Require(processor.GetPreviewPixels().size() >= std::size_t(width) * height * 3);
         SaveImageToRawFile(*file, camera, {processor.GetPreviewPixels(), width, height},
                            {.isPreview = true, .forceFullWrite = forceFullWrite});
+        file->KeepNewFile();
     } catch (const std::bad_alloc&) {
         return CaptureResult::kNoMemory;
     } catch (const std::exception& failure) {

@@ -259,6 +259,7 @@ CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpe
     m_captures.BeginShot(capture);
     CRawImageFile& file = capture->GetRawFile();
     file.ExpectEmpty();
+    if (!target.IsTempFile()) file.UseNewFile(gStreamFactory->MakeNewFile(target));
     AddCaptureSetting(file, m_imageData.GetNameOfCopy(), true);
     m_pPixelCorrection->SetEnabled(GetDebugValue(DebugValue::kCameraPixelCorrection) != 0);
     BuildPreviewChain();

@@ -8,6 +8,7 @@
 #include "engine/capture/flow/stored_image.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/streams/stream_direct_memory.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/image/image_data.h"
@@ -30,30 +31,24 @@ CCaptureFlow::FrameScan::FrameScan(CCaptureFlow& flow, CScanner& scanner, const 
     : m_flow(flow),
       m_imageData(flow.m_imageData),
       m_scanner(scanner),
-      m_newFile(gStreamFactory->MakeNewFile(target)),
       m_file(target),
       m_width(m_imageData.GetDescription()->GetOutputWidth()),
       m_height(m_imageData.GetDescription()->GetOutputHeight()),
       m_thumbnail(kThumbnailBytes) {}
 
 ScanStatus CCaptureFlow::FrameScan::Run(const std::string& settingName) {
-    if (!m_file.OpenNew(*m_newFile)) return ScanStatus::kImageNotOpened;
+    m_file.UseNewFile(gStreamFactory->MakeNewFile(m_file.GetFileSpec()));
     const ScanStatus status = WriteFile(settingName);
-    m_file.DiscardChanges();
-    if (IsWholeScan(status)) GiveName();
+    if (!IsWholeScan(status)) return status;
+    // Another program may have used the name since the scan began.
+    if (gStreamFactory->FileExists(m_file.GetFileSpec()))
+        m_file.SetFileSpec(m_flow.m_pThumbnailHandler->GetNewImageFileSpec());
+    m_file.KeepNewFile();
     return status;
 }
 
-void CCaptureFlow::FrameScan::GiveName() {
-    // Another program may have used it since the scan began.
-    if (gStreamFactory->FileExists(m_file.GetFileSpec())) {
-        m_file.SetFileSpec(m_flow.m_pThumbnailHandler->GetNewImageFileSpec());
-        m_newFile->SetFileSpec(m_file.GetFileSpec());
-    }
-    m_newFile->Commit();
-}
-
 ScanStatus CCaptureFlow::FrameScan::WriteFile(const std::string& settingName) {
+    const CRawImageFile::CTempOpen open(m_file, CRawImageFile::kReadWrite);
     m_flow.AddCaptureSetting(m_file, settingName, false);
     if (m_file.WriteSourceInfo(MakeSourceInfo()) != RawFileStatus::kOK) return ScanStatus::kImageNotOpened;
     m_file.SetImageSize(m_width, m_height);
@@ -63,7 +58,11 @@ ScanStatus CCaptureFlow::FrameScan::WriteFile(const std::string& settingName) {
     const std::string title =
         gMessageFactory->GetMessage(kMessScannerProgress, kScanningText) + (" " + m_file.GetBaseName());
     const ScanStatus status = m_imageData.ScanToHandler(BuildChain(*pixels), title.c_str());
-    return !IsWholeScan(status) || CompleteFile() ? status : ScanStatus::kImageNotOpened;
+    if (!IsWholeScan(status)) {
+        m_file.DiscardChanges();
+        return status;
+    }
+    return CompleteFile() ? status : ScanStatus::kImageNotOpened;
 }
 
 CSourceInfo CCaptureFlow::FrameScan::MakeSourceInfo() const {

@@ -4,7 +4,6 @@
 // way. It lives as long as CCaptureFlow::ScanFrameToRawFile runs.
 
 #include "engine/capture/flow/capture_flow.h"
-#include "engine/foundation/streams/stream_factory.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 class CLineHandler;
@@ -12,7 +11,6 @@ class CScanner;
 
 class CCaptureFlow::FrameScan {
 public:
-    // Throws when the file can't be made.
     FrameScan(CCaptureFlow& flow, CScanner& scanner, const CFileSpec& target);
 
     // Errors of the disk come as exceptions.
@@ -22,7 +20,6 @@ public:
 
 private:
     ScanStatus WriteFile(const std::string& settingName);
-    void GiveName();
     CSourceInfo MakeSourceInfo() const;
     std::unique_ptr<CLineHandler> BuildChain(CStream& pixels);
     bool CompleteFile();
@@ -30,8 +27,6 @@ private:
     CCaptureFlow& m_flow;
     CImageData& m_imageData;
     CScanner& m_scanner;
-    // A program that collects new files would take it half done.
-    const std::unique_ptr<CNewFile> m_newFile;
     CRawImageFile m_file;
     const std::int32_t m_width;
     const std::int32_t m_height;

@@ -101,38 +101,50 @@ bool CRawImageFile::Open(bool readOnly) {
     return OpenFile(readOnly);
 }
 
-bool CRawImageFile::OpenFile(bool readOnly) {
-    if (m_fileKind == RawFileKind::kBackImage || m_fileSpec.GetCreator() == kBackImageCreator) return false;
-    if (m_fileSpec.GetFullPath().empty()) return false;
+bool CRawImageFile::CanOpen(bool readOnly) const {
+    if (m_newFile) return true;
     // The factory makes a file that is missing.
     if ((readOnly || m_hadContents) && !gStreamFactory->FileExists(m_fileSpec)) return false;
     if (!readOnly && m_isNew && gStreamFactory->GetFileVersion(m_fileSpec).value_or(FileVersion()).size != 0)
         return false;
     // Opening it would take the user's write protection away.
-    if (!readOnly && gStreamFactory->IsMarkedReadOnly(m_fileSpec)) return false;
+    return readOnly || !gStreamFactory->IsMarkedReadOnly(m_fileSpec);
+}
+
+bool CRawImageFile::OpenFile(bool readOnly) {
+    if (m_fileKind == RawFileKind::kBackImage || m_fileSpec.GetCreator() == kBackImageCreator) return false;
+    if (m_fileSpec.GetFullPath().empty() || !CanOpen(readOnly)) return false;
     std::unique_ptr<CWriteClaim> claim = readOnly ? nullptr : CWriteClaim::Take(m_fileSpec.GetFullPath());
     if (!readOnly && !claim) return false;
     m_fileSpec.SetReadOnly(readOnly);
-    std::unique_ptr<CStream> file = gStreamFactory->OpenFileStream(m_fileSpec);
+    std::shared_ptr<CStream> file;
+    if (m_newFile)
+        file = {std::shared_ptr<void>(), &m_newFile->GetStream()};
+    else
+        file = gStreamFactory->OpenFileStream(m_fileSpec);
     if (!file->IsOK()) return false;
-    Attach(std::move(file), std::move(claim));
-    m_isNew &= readOnly;
-    return true;
-}
 
-bool CRawImageFile::OpenNew(CNewFile& file) {
-    std::unique_ptr<CWriteClaim> claim = CWriteClaim::Take(m_fileSpec.GetFullPath());
-    if (!claim) return false;
-    m_fileSpec.SetReadOnly(false);
-    Attach({std::shared_ptr<void>(), &file.GetStream()}, std::move(claim));
-    return true;
-}
-
-void CRawImageFile::Attach(std::shared_ptr<CStream> file, std::unique_ptr<CWriteClaim> claim) {
     auto stream = std::make_unique<CWatchedStream>(std::move(file), std::move(claim));
     m_pDirectory = std::make_unique<CImageFileDirectory>(stream.get(), true);
     m_pStream = std::move(stream);
+    m_isNew &= readOnly || m_newFile;
     TakeImageSize();
+    return true;
+}
+
+void CRawImageFile::UseNewFile(std::unique_ptr<CNewFile> file) {
+    Close();
+    m_newFile = std::move(file);
+}
+
+void CRawImageFile::KeepNewFile() {
+    if (!m_newFile) return;
+    Close();
+    // Whoever tries again after a failure writes the name itself.
+    const std::unique_ptr<CNewFile> file = std::exchange(m_newFile, nullptr);
+    file->SetFileSpec(m_fileSpec);
+    file->Commit();
+    m_isNew = false;
 }
 
 void CRawImageFile::TakeImageSize() {

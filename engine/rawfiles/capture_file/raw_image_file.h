@@ -112,9 +112,11 @@ public:
     void ExpectEmpty() { m_isNew = true; }
     // Closes it first when it is open in the other mode. False when it cannot be opened.
     bool Open(bool readOnly) override;
-    // Writes a new picture into a file that nobody finds under its name before it is committed. This object
-    // is closed first.
-    bool OpenNew(CNewFile& file);
+    // For a new picture, which a program that collects files would take half done: until KeepNewFile this one
+    // is written, and nobody finds it under its name.
+    void UseNewFile(std::unique_ptr<CNewFile> file);
+    // Closes the file and gives it its name. Errors come as exceptions.
+    void KeepNewFile();
     // Doesn't throw and can only log that changes were lost: call SaveChanges before to know.
     void Close();
     // Closes it without what SaveChanges has not yet made take effect.
@@ -322,7 +324,7 @@ private:
     static std::uint64_t MakeCaptureIdentity(std::int32_t low, std::int32_t high);
 
     bool OpenFile(bool readOnly);
-    void Attach(std::shared_ptr<CStream> file, std::unique_ptr<CWriteClaim> claim);
+    bool CanOpen(bool readOnly) const;
     void Release();
     void TakeImageSize();
     void ReadDNGTags();
@@ -344,6 +346,7 @@ private:
     CFileSpec m_fileSpec;
     RawFileKind m_fileKind = RawFileKind::kOwn;
     std::unique_ptr<CBackImageRecord> m_pImageRecord;
+    std::unique_ptr<CNewFile> m_newFile;
     // Both are null while the file is closed.
     std::unique_ptr<CWatchedStream> m_pStream;
     std::unique_ptr<CImageFileDirectory> m_pDirectory;
