@@ -5,6 +5,7 @@
 #include <charconv>
 #include <map>
 
+#include "common/scope_exit.h"
 #include "engine/camera/camera.h"
 #include "engine/capture/browser/picture_names.h"
 #include "engine/capture/browser/suspended_flow.h"
@@ -177,7 +178,11 @@ private:
         const CPreferences& preferences = m_flow.GetPreferences();
         std::string name = preferences.GetCurrentSetup();
         if (CSetupHandler* setups = m_flow.GetSetupHandler()) {
-            std::int32_t id = setups->FindSetupByName(name, preferences.IsCurrentSetupUserDefined());
+            // While a film's picture is shown, the current setup is one for films.
+            const bool isForCameras = setups->SwitchList(true);
+            const ScopeExit switchBack([&] { setups->SwitchList(isForCameras); });
+            std::int32_t id =
+                isForCameras ? setups->FindSetupByName(name, preferences.IsCurrentSetupUserDefined()) : -1;
             if (id < 0) id = setups->GetDefaultSetupId();
             if (setups->LoadSettingById(id, *correction, *description)) name = setups->GetSetupName(id);
         }

@@ -184,6 +184,29 @@ TEST_F(BankJourney, AFetchedImageIsWholeAndUprightWhateverItsSetupWasMadeFrom) {
     });
 }
 
+TEST_F(BankJourney, AFetchedImageGetsNoSetupOfTheFilmThatIsShown) {
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.film = Film::Negative});
+        devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {{"Lake"}}});
+    });
+    Run([&](User& user) {
+        ChooseDevice(user, "Film scanner");
+        Preferences().SetQvxDPIResize(6);
+        user.Click(user.Control(OpenScanWindow(user), kScan));
+        WaitForTasks(user);
+        const CFileSpec scan = Flow().GetCurrentImageSpec();
+        ChooseDevice(user, "Camera back");
+        OpenBank(user);
+        user.Do([&] { Form().ShowImage(scan); });
+        WaitForPicture(user);
+        ASSERT_FALSE(GetApp()->GetSetups()->IsCameraList());
+        Transfer(user, "All", false, "Loaded");
+        CRawImageFile file(InFolder("Loaded 0041.qvx"));
+        ASSERT_TRUE(file.GetCurrentSetting());
+        EXPECT_EQ(file.GetCurrentSetting()->GetName(), "Standard Camera+");
+    });
+}
+
 TEST_F(BankJourney, AFetchedImageIsNeutralizedAndExportedInThreeFormats) {
     Attach<CSimulatedBankBack>({{"Lake"}});
     std::filesystem::create_directory(HostInHome("out"));
