@@ -181,9 +181,8 @@ void CRawImageFile::ApplySettingToThumbnail(std::span<std::uint8_t> rgb, std::in
     rgb = rgb.first(std::size_t{3} * width * height);
     MirrorAndRotate(rgb, width, height, description.GetMirror(), description.GetRotation());
     ApplyCurves(rgb, correction, colorManager);
-    if (ApplyGrayMode(rgb, correction)) return;
     CorrectColors(rgb, correction);
-    if (colorManager) ConvertToMonitor(rgb, correction, *colorManager);
+    if (!ApplyGrayMode(rgb, correction) && colorManager) ConvertToMonitor(rgb, correction, *colorManager);
 }
 
 // --- Keeping what was rendered ---

@@ -94,6 +94,7 @@ bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingInde
     GetApp()->GetMainFrame()->UpdateSetupSheetICMPage();
     const CFormStateScope updating(*this, kStateKeepView, false);
     m_pPreview->UpdatePreview();
+    GetApp()->UpdateHistogramAndExposure();
     if (const CImageSetting* changes = m_pCaptureFlow->FindLeftChanges()) {
         m_pPreview->BeginHistoryWith(*changes);
         // By now the file may be in another folder.
