@@ -140,10 +140,12 @@ void CRawImageFile::UseNewFile(std::unique_ptr<CNewFile> file) {
 void CRawImageFile::KeepNewFile() {
     if (!m_newFile) return;
     Close();
-    // Whoever tries again after a failure writes the name itself.
     const std::unique_ptr<CNewFile> file = std::exchange(m_newFile, nullptr);
     file->SetFileSpec(m_fileSpec);
+    // Whoever tries again after a failure makes a file under the name itself.
+    m_hadContents = false;
     file->Commit();
+    m_hadContents = true;
     m_isNew = false;
 }
 

@@ -485,6 +485,24 @@ TEST_P(BackThatKeepsNothing, AWaitingPictureIsWrittenAgainWhenTheUserHasMadeRoom
     EXPECT_FALSE(folder.Has("Image 2.qvx"));
 }
 
+TEST_P(BackThatKeepsNothing, AWaitingPictureIsWrittenAgainWhenItsFolderIsBack) {
+    Attach(GetParam());
+    ASSERT_TRUE(Connect());
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    back->SetAnswerFilter([&](std::uint8_t, std::span<std::uint8_t> answer) {
+        const bool isPicture = answer.size() > 10'000 && folder.Has("Image 1.qvx");
+        if (isPicture) std::filesystem::remove_all(folder.Host(""));
+    });
+    const MessageBoxAnswers makeFolder([&](const MessageBoxRequest& request) {
+        EXPECT_THAT(request.text.String(), testing::HasSubstr("try again"));
+        back->SetAnswerFilter({});
+        return static_cast<int>(std::filesystem::create_directories(folder.Host("")) ? IDYES : IDNO);
+    });
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    ExpectChart(SaveCards(File("Image 1.qvx"), "cards.tif"));
+}
+
 INSTANTIATE_TEST_SUITE_P(Backs, BackThatKeepsNothing, testing::Values(Family::Old, Family::Edition),
                          testing::PrintToStringParamName());
 
