@@ -125,7 +125,6 @@ BackStatus CCamera::GetWorkingStatus(const BackStatusReport& report) const {
 }
 
 BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
-    BackStatus status = report.Has(kBackFeatureActive) ? BackStatus::kReadyWithFeature : BackStatus::kReady;
     if (report.Has(kBackRebooted)) {
         const bool isSameBack = WelcomeRestartedBack();
         if (HasLostPatience()) return BackStatus::kNotIdle;
@@ -134,7 +133,8 @@ BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
             m_nFlags = (m_nFlags & kPlatformNotified) | done;
             if (IsSensorTooLarge()) return BackStatus::kSensorTooLarge;
             ShowBackName(false);
-            status = BackStatus::kNeedsInitialization;
+            // A picture that waits in it is its own, and comes after the start with its own settings.
+            return BackStatus::kNeedsInitialization;
         }
     } else if (report.Has(kBackSetupChanged)) {
         const BackResult result = m_pProtocol->ReadDisplaySettings();
@@ -154,9 +154,9 @@ BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
         return BackStatus::kImageWaiting;
     }
     if (report.Has(kBackBodyChanged)) return BackStatus::kBodyChanged;
-    m_nBackStatus = status;
+    m_nBackStatus = report.Has(kBackFeatureActive) ? BackStatus::kReadyWithFeature : BackStatus::kReady;
     if (ownsPlanes) PrepareCalibrations(nullptr);
-    return status;
+    return m_nBackStatus;
 }
 
 // The photographer may have taken one while the host took its own.
