@@ -44,8 +44,9 @@ LRESULT CPreviewWindow::DefWindowProc(UINT message, WPARAM wParam, LPARAM lParam
 void CPreviewWindow::OnFormMessage(FormMessage message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
         case kMessageOpenSelection:
+            SetMainStatusText(41937);
             ShowImage({});
-            return SetMainStatusText(41937);
+            return;
         case kMessageDeleteFiles:
             return RefreshAfterDelete(nullptr, false);
         case kMessageRecycleFiles:

@@ -70,6 +70,8 @@ bool CPreviewWindow::StepImage(std::int32_t index, UINT key, bool carrySettingsO
     const CWaitCursor wait;
     // Settings that are carried over belong to the shown image until the other one is there.
     if (!carrySettingsOver) ForgetShownImage();
+    // The picture may have something to tell that matters more.
+    SetMainStatusText(41937);
     ShowImage(file, CCaptureFlow::kCurrentSetting, !carrySettingsOver);
     // Who looks through the pictures means the one on the screen with the browser's commands too.
     if (isSelectionShown) {
@@ -77,7 +79,6 @@ bool CPreviewWindow::StepImage(std::int32_t index, UINT key, bool carrySettingsO
         m_pThumbnailHandler->SetSelected(FindCurrentImage(), true);
         m_pThumbnailHandler->UpdateControls();
     }
-    SetMainStatusText(41937);
     ShowSlidePosition(index, count);
     return true;
 }
