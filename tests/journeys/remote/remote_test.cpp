@@ -493,6 +493,8 @@ TEST_F(RemoteJourney, AScannerScansIntoRawFilesAndTakesNoShots) {
         EXPECT_GT(std::filesystem::file_size(HostInHome("shoot/" + files.back())),
                   3 * std::filesystem::file_size(HostInHome("shoot/" + files.front())));
 
+        scanner->Load(Holder::Strip24x36x4, Film::Blank);
+        EXPECT_EQ(client->Ask(kScanQvx)->m_lLumiVistaErrorCode, eErrorGeneralCaptureError);
         scanner->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever});
         const auto failure = client->Ask(kScanQvx);
         EXPECT_EQ(failure->m_lLumiVistaErrorCode, eErrorGeneralCaptureError);

@@ -144,7 +144,8 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
                 m_pCaptureFlow->ScanToRawFiles(errors, std::bind_front(&CPreviewWindow::OnScanEvent, this));
             return true;
         });
-        if (status <= ScanStatus::kOK && errors.empty()) m_nLastCaptureError = 0;
+        const bool hasFiles = !m_pCaptureFlow->GetLastScannedFile().GetName().empty();
+        if (status <= ScanStatus::kOK && errors.empty() && hasFiles) m_nLastCaptureError = 0;
         if (status == ScanStatus::kDiskFull)
             m_nLastCaptureError = kCaptureErrorScanner + static_cast<std::int32_t>(status);
         SetMainStatusText(41936);
