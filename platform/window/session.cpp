@@ -30,6 +30,8 @@ constexpr int kMostUnseenRequests = 2;
 
 bool s_isFollowing = false;
 std::function<void()> s_store;
+std::function<bool()> s_isUnwelcome;
+std::function<bool()> s_confirm;
 
 // A closing terminal sends SIGHUP more than once, which is no insisting.
 void OnSignal(int signal) {
@@ -47,6 +49,17 @@ void Store() {
     const MessageBoxAnswers nobodyAnswers([](const MessageBoxRequest&) { return IDCANCEL; });
     store();
     s_store = store;
+}
+
+void StoreAndConfirm(QSessionManager& session) {
+    Store();
+    if (!s_isUnwelcome || !s_isUnwelcome()) return;
+    // Without this permission the session waits for a minute at most.
+    const bool mayAsk = session.allowsInteraction();
+    const bool mayEnd = s_confirm();
+    if (!mayAsk) return;
+    if (!mayEnd) session.cancel();
+    session.release();
 }
 
 // What the objects of the program would still do at a regular end can't be done from within a command.
@@ -137,14 +150,17 @@ const char* WhyNoWindows() {
     return "this Wayland desktop shows no X11 windows. Install the package xwayland, and log in again";
 }
 
-void FollowSession(std::function<void()> store) {
+void FollowSession(std::function<void()> store, std::function<bool()> isUnwelcome,
+                   std::function<bool()> confirm) {
     StartWindowSystem();
     s_store = std::move(store);
+    s_isUnwelcome = std::move(isUnwelcome);
+    s_confirm = std::move(confirm);
     if (std::exchange(s_isFollowing, true)) return;
     thread_local const ExitWatch watch;
     // For a second call of exit(), while the first one stores.
     std::atexit(OnExitCall);
-    QObject::connect(qGuiApp, &QGuiApplication::commitDataRequest, qApp, Store);
+    QObject::connect(qGuiApp, &QGuiApplication::commitDataRequest, qApp, StoreAndConfirm);
     QObject::connect(qGuiApp, &QGuiApplication::saveStateRequest, qApp, DescribeRestart);
     qApp->installEventFilter(new QuitFilter(qApp));
     ReceiveSignals();
@@ -153,4 +169,5 @@ void FollowSession(std::function<void()> store) {
 void LeaveSession() {
     s_isFollowing = false;
     s_store = nullptr;
+    s_isUnwelcome = s_confirm = nullptr;
 }

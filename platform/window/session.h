@@ -14,7 +14,11 @@ const char* WhyNoWindows();
 // window is open, and asks nothing, since there may be nobody to answer. It is also called when the session
 // is only saved. A second SIGTERM or SIGINT ends the process at once after it, and so does the end of the
 // display. Main thread.
-void FollowSession(std::function<void()> store);
+//
+// Soon after the program's answer the session is over, whatever still works. When `isUnwelcome` says that
+// this would cost something, `confirm` asks, as long as it takes, and returns whether the session may end.
+void FollowSession(std::function<void()> store, std::function<bool()> isUnwelcome = {},
+                   std::function<bool()> confirm = {});
 
 // The program has ended by itself.
 void LeaveSession();

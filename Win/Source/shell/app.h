@@ -145,6 +145,10 @@ public:
 
     // What the user has done and no file has yet, as the end of the session needs it. The program may go on.
     void StoreWork();
+    // Whether the end of the session would stop a scan or a save, or lose what StoreWork can't store; and
+    // whether the user lets it, which is asked as long as a save takes.
+    bool IsEndUnwelcome();
+    bool ConfirmEndOfSession();
     // Ends what still works and sets the quitting flag, unless a calibration runs. Acts once.
     void DoAppExitStuff();
     // For a timer: repeats an Exit command that had to wait. True when it did.

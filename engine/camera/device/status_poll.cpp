@@ -60,6 +60,8 @@ BackStatus CCamera::FollowBackStatus() {
 
     BackStatusReport report;
     const BackResult result = m_pProtocol->GetStatus(CCameraBackProtocol::kStatusInterval, report);
+    // Whoever answers next may be another one, and says only once that it has a picture.
+    if (result != BackResult::kOK) SetFlag(kMayBeOtherBack);
     // What follows from these two writes to the back, and waits until it is ready again.
     if (report.Has(kBackRebooted) || report.Has(kBackSetupChanged)) {
         BackResult answer = BackResult::kOK;

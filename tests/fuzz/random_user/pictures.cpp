@@ -135,6 +135,19 @@ private:
         ExpectSame("batch", batch, direct);
     }
 
+    void NextShotShowsTheSame() {
+        if (!IsBack()) return;
+        ShowAgain();
+        // How a picture lies is a matter of the camera.
+        if (GetImageDescription()->GetRotation() != 0 || GetImageDescription()->GetMirror()) return;
+        const Picture before = Take();
+        // A capture ends it.
+        if (Roll(2) && m_user->CanChoose("Window > Live Video")) Open("Live Video");
+        for (int shots = 1 + Roll(3); shots > 0; --shots)
+            TakeNext();
+        ExpectSame("shot again", Take(), before);
+    }
+
     // ---- What they are made of
 
     bool IsBack() const { return m_devices.starts_with("back"); }
@@ -186,6 +199,7 @@ const RandomPhotographer::Deed RandomPhotographer::kPromises[] = {
     {"a saved setup brings back the same", &RandomPhotographer::SavedSetupBringsBackTheSame},
     {"a look at another image changes nothing", &RandomPhotographer::LookAtAnotherImageChangesNothing},
     {"a batch writes the same", &RandomPhotographer::BatchWritesTheSame},
+    {"the next shot shows the same", &RandomPhotographer::NextShotShowsTheSame},
 };
 
 void RandomPhotographer::KeepPromise(const Deed& promise) {

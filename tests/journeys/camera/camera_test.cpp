@@ -431,19 +431,30 @@ TEST_F(CameraJourney, AShownPictureKeepsItsCropAndWhiteBalanceWhenAnotherBackTak
 }
 
 TEST_F(CameraJourney, APictureThatWaitsInAnotherBackGetsThatOnesWhiteBalance) {
-    Run([&](User& user) {
-        WaitForBack(user);
-        Press(user, kCaptureButton);
-        Press(user, kNeutralPicker);
-        user.Click(View(), ToView(PlaceOnSensor(GetChartPatch(0).centre)));
-        WaitForPicture(user);
-        ASSERT_GT(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 30);
-        const CFileSpec former = Flow().GetCurrentImageSpec();
-        user.Do([&] { m_back->BecomeAnother(4711), m_back->PressShutter(); });
-        user.WaitUntil([&] { return !Flow().GetCurrentImageSpec().IsEqual(former); });
-        WaitForPicture(user);
-        EXPECT_LE(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 10);
-    });
+    for (const bool isBankBack : {true, false}) {
+        SCOPED_TRACE(isBankBack);
+        if (!isBankBack)
+            Connect([this](SimulatedDevices& devices) {
+                m_back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
+            });
+        Run([&](User& user) {
+            WaitForBack(user);
+            Press(user, kCaptureButton);
+            Press(user, kNeutralPicker);
+            user.Click(View(), ToView(PlaceOnSensor(GetChartPatch(0).centre)));
+            WaitForPicture(user);
+            ASSERT_GT(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 30);
+            const CFileSpec former = Flow().GetCurrentImageSpec();
+            m_back->Unplug();
+            user.WaitUntil([] { return !Form().IsCameraInUse(); });
+            m_back->BecomeAnother(4711);
+            m_back->PressShutter();
+            m_back->Plug();
+            user.WaitUntil([&] { return !Flow().GetCurrentImageSpec().IsEqual(former); });
+            WaitForPicture(user);
+            EXPECT_LE(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 10);
+        });
+    }
 }
 
 TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors) {

@@ -190,6 +190,25 @@ void CApp::StoreWork() try {
     DebugLog(kDebugLogAlways, "Not everything was stored: %s", failure.what());
 }
 
+bool CApp::IsEndUnwelcome() {
+    const CPreviewWindow* form = GetPreviewWindow();
+    if (!IsRunning() || IsAppQuitting() || !form || !form->GetCaptureFlow()) return false;
+    if (MustDeferExit()) return CBusyLock::IsBusy() && !IsModalDialogOpen();
+    bool isAsking = false;
+    const MessageBoxAnswers answers([&](const MessageBoxRequest&) { return isAsking = true, IDNO; });
+    return !ConfirmExit() && isAsking;
+}
+
+bool CApp::ConfirmEndOfSession() {
+    // A scan further down the stack can't be waited for here.
+    if (MustDeferExit()) return false;
+    if (!ConfirmExit()) return false;
+    // The Exit that follows asks nothing more about them.
+    CTaskManager& tasks = GetPreviewWindow()->GetCaptureFlow()->GetTaskManager();
+    if (HasOpenUserTasks(tasks)) tasks.CancelAllTasks();
+    return true;
+}
+
 // --- After the message loop ---
 
 void CApp::WriteApplicationVersion() {

@@ -98,7 +98,8 @@ bool CApp::StartUp() {
         return false;
     }
     StartWindowSystem();
-    FollowSession(std::bind_front(&CApp::StoreWork, this));
+    FollowSession(std::bind_front(&CApp::StoreWork, this), std::bind_front(&CApp::IsEndUnwelcome, this),
+                  std::bind_front(&CApp::ConfirmEndOfSession, this));
     m_hasStartTrace = IsKeyDown(VK_CONTROL);
     PrepareFoldersAndTexts();
     PrepareLog();
