@@ -8,6 +8,7 @@
 // Each group of functions names the file that holds it.
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -464,7 +465,6 @@ private:
     bool CanStartCapture();
     bool HasCameraModel();
     void RunCapturePasses();
-    void NoteReleasedShots();
     void FetchReleasedShot();
     void BeginNewImage();
     // Both true when there is an image to show.
@@ -565,22 +565,22 @@ private:
     std::vector<LeftTiff> m_leftTiffs;
     // Captures whose changes no file could take when a client's picture came.
     std::vector<CFileSpec> m_capturesLeftUnasked;
-    // Shots that wait in the back, and where new captures went when it told of them. The user may choose the
+    // A shot that waits in the back, and where new captures went when it was taken. The user may choose the
     // next folder or type the next name by now.
-    struct ReleasedShots {
+    struct ReleasedShot {
         CaptureDestination destination;
         // Of those before, while somebody was typing this one. Else empty.
-        std::string formerName;
-        std::int32_t count;
+        std::string formerName = {};
     };
     // It was taken in the midst of the next name, which is nobody's yet.
-    bool WasNextNameBegun(const CaptureDestination& taken) const;
-    void GiveFormerName(CaptureDestination taken);
-    std::optional<ReleasedShots> m_releasedShots;
+    static bool WasNextNameBegun(const ReleasedShot& shot);
+    void GiveFormerName(const ReleasedShot& shot);
+    // Of those that wait, the last ones are new since the last call, and like this one.
+    void NoteReleasedShots(const ReleasedShot& shot, std::int32_t waiting);
+    // In the order in which the back hands them over.
+    std::deque<ReleasedShot> m_releasedShots;
     // Of new captures, as it stood when nobody was typing.
     std::string m_finishedName;
-    // Where the shot went that was fetched just before.
-    std::optional<CaptureDestination> m_formerShot;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

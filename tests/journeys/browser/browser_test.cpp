@@ -322,6 +322,28 @@ TEST_F(ClassPhotos, AShotRightAfterTheNextNameHasThatOne) {
     });
 }
 
+// The back holds them while the first ones are fetched.
+TEST_F(ClassPhotos, AShotOfASeriesHasItsNameThoughTheNextOneIsTypedBeforeItIsFetched) {
+    PhotographClass([&](User& user) {
+        user.Click(user.Control(Browser(), kNameField));
+        user.Press('A', User::kControl);
+        user.Type("Karin");
+        for (std::size_t shots = 1; shots <= 3; ++shots) {
+            m_back->PressShutter();
+            user.WaitUntil([&] { return Listed().size() + 1 == shots && CBusyLock::IsBusy(); });
+        }
+        m_back->PressShutter();
+        user.Press('A', User::kControl);
+        user.Type("Lutz");
+        // Then nobody is typing any more.
+        user.Press(VK_RETURN);
+        user.WaitUntil([] { return Listed().size() == 4 && !CBusyLock::IsBusy(); });
+        m_back->PressShutter();
+        user.WaitUntil([] { return Listed().size() == 5 && !CBusyLock::IsBusy(); });
+        EXPECT_THAT(Listed(), ElementsAre("Karin 001", "Karin 002", "Karin 003", "Karin 004", "Lutz 001"));
+    });
+}
+
 // Somebody types it while the last child is still being photographed.
 TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
     PhotographClass([&](User& user) {

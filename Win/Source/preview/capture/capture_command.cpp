@@ -136,17 +136,16 @@ void CPreviewWindow::RunCapturePasses() {
     }
 }
 
-bool CPreviewWindow::WasNextNameBegun(const CaptureDestination& taken) const {
+bool CPreviewWindow::WasNextNameBegun(const ReleasedShot& shot) {
     const std::string name = Companions::GetDestination().name;
-    const std::string former = m_releasedShots ? m_releasedShots->formerName : std::string();
-    return !former.empty() && taken.name != former && name != taken.name && name.starts_with(taken.name);
+    const std::string& taken = shot.destination.name;
+    return !shot.formerName.empty() && taken != shot.formerName && name != taken && name.starts_with(taken);
 }
 
-void CPreviewWindow::GiveFormerName(CaptureDestination taken) {
+void CPreviewWindow::GiveFormerName(const ReleasedShot& shot) {
     CRawImageFile* const image = m_pThumbnailHandler->FindImage(m_pCaptureFlow->GetCurrentImageSpec());
     if (!image) return;
-    taken.name = m_releasedShots->formerName;
-    m_pThumbnailHandler->SetDestination(taken);
+    m_pThumbnailHandler->SetDestination(CaptureDestination{shot.destination.folder, shot.formerName});
     m_pThumbnailHandler->RenameImage(*image, m_pThumbnailHandler->GetNewImageFileSpec().GetName());
 }
 
@@ -155,26 +154,27 @@ void CPreviewWindow::GiveFormerName(CaptureDestination taken) {
 void CPreviewWindow::FetchReleasedShot() {
     LeaveUnasked();
     const CaptureDestination current = Companions::GetDestination();
-    CaptureDestination taken = m_releasedShots ? m_releasedShots->destination : current;
-    if (WasNextNameBegun(taken)) taken.name = m_releasedShots->formerName;
+    const CaptureDestination finished = {current.folder, m_finishedName};
+    ReleasedShot shot = m_releasedShots.empty() ? ReleasedShot{current} : m_releasedShots.front();
+    CaptureDestination& taken = shot.destination;
+    if (WasNextNameBegun(shot)) taken.name = shot.formerName;
     if (!FileOrFolderExists(taken.folder.GetFullPath())) taken.folder = current.folder;
     if (taken.name != current.name || !taken.folder.IsEqual(current.folder))
         m_pThumbnailHandler->SetDestination(taken);
-    m_formerShot = taken;
     const ScopeExit forget([this] { m_pThumbnailHandler->SetDestination({}); });
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();
     CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });
+    if (m_nLastCaptureError != 0) {
+        // The user may make room for it in another folder.
+        if (!m_releasedShots.empty()) m_releasedShots.front().destination.folder = CFileSpec();
+        return;
+    }
     // A back that has room for one only couldn't wait for the next letters.
-    if (m_nLastCaptureError == 0 && WasNextNameBegun(taken)) GiveFormerName(taken);
-    // What is taken from now on belongs to the name that is typed by now.
-    if (IsCameraMode() && m_pCamera->CountWaitingPictures() == 0) m_formerShot.reset();
-    if (!m_releasedShots) return;
-    // The user may make room for it in another folder.
-    if (m_nLastCaptureError != 0)
-        m_releasedShots->destination.folder = CFileSpec();
-    else if (--m_releasedShots->count <= 0)
-        m_releasedShots.reset();
+    if (WasNextNameBegun(shot)) GiveFormerName(shot);
+    if (!m_releasedShots.empty()) m_releasedShots.pop_front();
+    // What came meanwhile was taken before the user began to type on.
+    if (IsCameraMode()) NoteReleasedShots({finished}, m_pCamera->CountWaitingPictures());
 }
 
 void CPreviewWindow::ScanPreview() try {

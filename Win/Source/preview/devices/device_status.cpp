@@ -136,14 +136,9 @@ BackStatus CPreviewWindow::PollCamera() {
 // What follows the last key of a text within this is one move.
 static constexpr std::uint64_t kBetweenKeys = 1500;
 
-// What came while another shot was being fetched was taken before the user began to type on.
-void CPreviewWindow::NoteReleasedShots() {
-    // The next name may begin like this one, as Timo after Tim.
-    constexpr std::uint64_t withinName = 700;
-    const bool isOfFormer = m_formerShot && IsUserInAMove(kBetweenKeys);
-    m_releasedShots = {isOfFormer ? *m_formerShot : Companions::GetDestination(),
-                       !isOfFormer && IsUserInAMove(withinName) ? m_finishedName : std::string(),
-                       m_pCamera->CountWaitingPictures()};
+void CPreviewWindow::NoteReleasedShots(const ReleasedShot& shot, std::int32_t waiting) {
+    while (std::ssize(m_releasedShots) < waiting)
+        m_releasedShots.push_back(shot);
 }
 
 void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
@@ -152,17 +147,21 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!IsUserInAMove(kBetweenKeys)) m_finishedName = Companions::GetDestination().name;
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
     if (status == BackStatus::kImageWaiting) {
-        if (!m_releasedShots) NoteReleasedShots();
+        // The next name may begin like this one, as Timo after Tim.
+        constexpr std::uint64_t withinName = 700;
+        const std::int32_t waiting = std::max(m_pCamera->CountWaitingPictures(), 1);
+        NoteReleasedShots(
+            {Companions::GetDestination(), IsUserInAMove(withinName) ? m_finishedName : std::string()},
+            waiting);
         // The back keeps it until the next poll, as long as it has room for more.
         constexpr std::int32_t mostWaiting = 2;
-        const bool canWait = !IsCurrentBackOfType(BackType::kEdition) && IsUserInAMove(kBetweenKeys) &&
-                             m_pCamera->CountWaitingPictures() <= mostWaiting;
+        const bool canWait =
+            !IsCurrentBackOfType(BackType::kEdition) && IsUserInAMove(kBetweenKeys) && waiting <= mostWaiting;
         if (!canWait) FetchReleasedShot();
     } else {
         // A back that doesn't answer may still have them.
         const bool isIdle = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;
-        if (isIdle && !m_pCaptureFlow->HasFailedFetch()) m_releasedShots.reset();
-        m_formerShot.reset();
+        if (isIdle && !m_pCaptureFlow->HasFailedFetch()) m_releasedShots.clear();
     }
     if (status == BackStatus::kReadyWithFeature && m_deviceWatch.IsFirstBatteryWarning()) {
         ShowFormMessage(GetLocalizedString(
