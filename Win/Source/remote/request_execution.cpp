@@ -5,14 +5,18 @@
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/capture/result_texts.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/remote/camera_setup.h"
 #include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/shell/busy.h"
+#include "engine/camera/camera.h"
+#include "engine/camera/device/camera_texts.h"
 #include "engine/capture/devices/device.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "platform/window/application.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/message_box.h"
@@ -57,6 +61,21 @@ RemoteResult GetCaptureResult(const CPreviewWindow& form, std::int32_t titleId) 
             BuildErrorReasonText(error, titleId).String()};
 }
 
+// Of a picture that is kept, but has to be taken again. The person at the computer gets a message.
+RemoteResult FindFlaw(const CCamera& camera) {
+    if (camera.IsCaptureDamaged()) {
+        constexpr auto notice = static_cast<std::int32_t>(CameraNotice::kTwoAtOnce);
+        return {eErrorGeneralCaptureError, GetCatalogueText(kMessCamera, notice)};
+    }
+    const CaptureState state = camera.GetCaptureInfo().GetResult();
+    const CaptureResult flaw = state == CaptureState::kLightChanged ? CaptureResult::kLightChanged
+                               : state == CaptureState::kMoved      ? CaptureResult::kMovement
+                                                                    : CaptureResult::kOK;
+    if (flaw == CaptureResult::kOK) return {};
+    const auto code = static_cast<std::int32_t>(flaw);
+    return {MapCaptureResultToError(code), GetResultCodeText(code).String()};
+}
+
 RemoteCaptureType GetCaptureTypeOfShot(EEventType shot) {
     switch (shot) {
         case EEventType::kMultiShot:
@@ -84,7 +103,8 @@ RemoteResult SetUpAndShoot(CPreviewWindow& form, const CEventPutCameraSetupReque
     form.ReadSettingsOfBack();
     return setup.Shoot(form, GetCaptureTypeOfShot(request.m_nType), request, [&form] {
         form.CaptureImage();
-        return GetCaptureResult(form, kStringError);
+        const RemoteResult result = GetCaptureResult(form, kStringError);
+        return result.error == eErrorOK ? FindFlaw(*form.GetCaptureFlow()->GetCamera()) : result;
     });
 }
 

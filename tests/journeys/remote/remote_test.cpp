@@ -504,7 +504,8 @@ TEST_F(RemoteJourney, AScannerScansIntoRawFilesAndTakesNoShots) {
 }
 
 TEST_F(RemoteJourney, ABackThatExposesByItselfTakesNoExposure) {
-    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedEditionBack>(); });
+    CSimulatedEditionBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) { back = &devices.Attach<CSimulatedEditionBack>(); });
     Run([&](User& user) {
         StartServer(user);
         const auto client = Call(user);
@@ -516,6 +517,16 @@ TEST_F(RemoteJourney, ABackThatExposesByItselfTakesNoExposure) {
                                           }));
         EXPECT_EQ(response->m_lLumiVistaErrorCode, eErrorLumiVistaExposureInvalid);
         EXPECT_FALSE(View().HasImage());
+
+        // Its memory has room for one picture.
+        back->SetAnswerFilter(
+            [back, isPressed = false](std::uint8_t, std::span<std::uint8_t> answer) mutable {
+                if (answer.size() > 100'000 && !std::exchange(isPressed, true)) back->PressShutter();
+            });
+        const auto damaged = client->Ask(kSingleShot);
+        EXPECT_EQ(damaged->m_lLumiVistaErrorCode, eErrorGeneralCaptureError);
+        EXPECT_THAT(damaged->m_sReason, HasSubstr("take them again"));
+        ExpectSuccess(client->Ask(kSingleShot));
     });
 }
 
@@ -560,6 +571,20 @@ TEST_F(RemoteJourney, ShootsOnWhenAScriptHasTakenTheFolderAway) {
         user.WaitUntil([&] { return fs::exists(folder); });
         ExpectSuccess(client->Ask(kSingleShot));
         EXPECT_FALSE(fs::is_empty(folder));
+    });
+}
+
+TEST_F(RemoteJourney, AClientLearnsThatTheLightHasChangedInItsSeries) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        m_back->SetShotFilter([this, shots = 0](Shot&, auto&&...) mutable {
+            if (++shots == 3) m_back->SetLight(0.5f);
+        });
+        const auto response = client->Ask(kMultiShot);
+        EXPECT_EQ(response->m_lLumiVistaErrorCode, eErrorCaptureBadMultiLight);
+        EXPECT_THAT(response->m_sReason, HasSubstr("Light changed"));
+        ExpectSuccess(client->Ask(kMultiShot));
     });
 }
 
