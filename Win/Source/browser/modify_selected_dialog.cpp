@@ -15,6 +15,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/keyed_settings.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/image/image_data.h"
 #include "engine/pipeline/source/scanner.h"
@@ -227,7 +228,13 @@ void CNewModifySelectedDialog::ShowOptions() {
 
 void CNewModifySelectedDialog::ShowSettingAndPreset() {
     m_settingSource.SetCurSel(0);
-    if (m_options.m_pSettingSource) SelectString(this, "setf", m_options.m_pSettingSource->GetName());
+    if (const CImageSetting* const last = m_options.m_pSettingSource.get()) {
+        SelectString(this, "setf", last->GetName());
+        // A setup of the user may be named like one that the program brings.
+        for (const auto& [item, setting] : m_listedSettings)
+            if (m_settingSource.GetLBText(item).String() == last->GetName() && LookTheSame(*setting, *last))
+                m_settingSource.SetCurSel(item);
+    }
 
     const bool needsPreset = m_options.m_bCanNeutralise && !m_context.shownImageHasGains;
     m_neutralizationEntry =

@@ -271,6 +271,25 @@ TEST_F(BatchJourney, ASetupGivesItsSizeAndOneWithoutLeavesATypedOne) {
     });
 }
 
+TEST_F(BatchJourney, ModifyRemembersWhichOfTwoSetupsOfOneNameWasChosen) {
+    Run([&](User& user) {
+        MakeScans(user);
+        CImageCorrection correction;
+        correction.SetBrightness(23);
+        std::int32_t id = -1;
+        CSetupHandler& setups = *GetApp()->GetSetups();
+        ASSERT_TRUE(setups.AddSetup("Standard Positive", correction, CImageDescription(), id));
+        auto last = std::make_unique<CImageSetting>(std::make_unique<CImageCorrection>(),
+                                                    std::make_unique<CImageDescription>());
+        ASSERT_TRUE(setups.LoadSettingById(id, *last->GetCorrection(), *last->GetDescription()));
+        last->SetName("Standard Positive");
+        Folder().GetJobOptions().m_pSettingSource = std::move(last);
+        user.Click(user.Control(GiveSetting(user, {"b.qvx"}), IDOK));
+        WaitForTasks(user);
+        EXPECT_EQ(CRawImageFile(InFolder("b.qvx")).GetCurrentSetting()->GetCorrection()->GetBrightness(), 23);
+    });
+}
+
 TEST_F(BatchJourney, TheSettingsInUseAreGivenThoughACaptureComesDuringTheLastQuestion) {
     Run([&](User& user) {
         MakeScans(user);
