@@ -11,6 +11,7 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/preview/controls/form_items.h"
+#include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/frame/main_frame.h"
@@ -427,6 +428,29 @@ TEST_F(CameraJourney, AShownPictureKeepsItsCropAndWhiteBalanceWhenAnotherBackTak
         CropToChart(user, PlaceOnSensor);
         Press(user, kCaptureButton);
         EXPECT_TRUE(View().HasCrop());
+    });
+}
+
+TEST_F(CameraJourney, TheZoomOfAPulledCropGoesWithIt) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        for (const bool byClick : {true, false}) {
+            user.Drag(View(), ToView({0.2, 0.2}), ToView({0.5, 0.5}));
+            WaitForPicture(user);
+            EXPECT_EQ(GetImageDescription()->GetZoom(), 100);
+            for (const double end : {0.7, 0.6}) {
+                const CRect crop = View().GetCropTracker()->GetRect();
+                const CPoint scrolled = View().GetScrollPosition();
+                user.Drag(View(), {crop.right - scrolled.x, crop.bottom - scrolled.y}, ToView({end, end}));
+                WaitForPicture(user);
+            }
+            EXPECT_LT(GetImageDescription()->GetZoom(), 90);
+            byClick ? user.Click(View(), ToView({0.05, 0.05})) : user.Press('D', User::kControl);
+            WaitForPicture(user);
+            EXPECT_FALSE(View().HasCrop());
+            EXPECT_EQ(GetImageDescription()->GetZoom(), 100);
+        }
     });
 }
 

@@ -8,6 +8,7 @@
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/tools/mouse_drag.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
@@ -157,7 +158,8 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
         constexpr std::int32_t mostWaiting = 2;
         const bool canWait =
             !IsCurrentBackOfType(BackType::kEdition) && IsUserInAMove(kBetweenKeys) && waiting <= mostWaiting;
-        if (!canWait) FetchReleasedShot();
+        // What is being drawn belongs to the picture that is shown. The drag ends before the next poll.
+        if (!canWait && !CancelMouseDrag()) FetchReleasedShot();
     } else {
         // A back that doesn't answer may still have them.
         const bool isIdle = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;

@@ -16,6 +16,8 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     const bool hadCrop = m_pPreview->HasCrop();
     TrackerHandle handle = tracker.HitTest(point);
     const bool isNew = handle == TrackerHandle::Nothing;
+    const CImageDescription original = *GetImageDescription();
+    const bool hasZoomBack = isNew && tracker.GiveZoomBack();
     if (isNew) {
         const CPoint corner = point + m_pPreview->GetScrollPosition();
         tracker.SetRect({corner, corner});
@@ -26,6 +28,14 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     tracker.SetConstraints(handle, aspect, GetImageDescription()->GetZoom());
     const bool changed = tracker.Track(point, isNew, handle);
 
+    if (tracker.WasCancelled()) {
+        tracker.ClearConstraints();
+        GetImageDescription()->TakeOver(original);
+        tracker.UpdateFromCrop();
+        m_pPreview->GetPreviewWindow()->UpdateOutputSize();
+        m_pPreview->Invalidate(false);
+        return CToolHandler::HandleLButtonDown(flags, point);
+    }
     if (!isNew && !changed) {
         // The tracker knows the crop in whole pixels only.
         tracker.ClearConstraints();
@@ -51,7 +61,7 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     const bool measures = isNew && changed && GetApp()->GetPreferences()->GetAutoAuto() != IsControlKeyDown();
     if (measures) MeasureLevelsOfNewCrop();
     // Sharpening depends on the size of the saved picture.
-    const bool isZoomed = GetImageDescription()->GetZoom() != before.GetZoom();
+    const bool isZoomed = hasZoomBack || GetImageDescription()->GetZoom() != before.GetZoom();
     if (isZoomed && !measures) m_pPreview->UpdatePreview(0, true, false);
     if (aspect > 0) m_pPreview->GetPreviewWindow()->FillResolutionCombo();
     m_pPreview->AddUndoStateOfKind(UndoKind::Crop);

@@ -173,7 +173,7 @@ bool CCropTracker::Track(CPoint point, bool allowInvert, std::optional<TrackerHa
     const ScopedValue tracking(m_tracking, true);
     const CPoint grabbed = point + GetScrollOffset();
     CPoint last = grabbed;
-    const bool accepted = FollowMouseDrag(*m_pOwner, [&](CPoint mouse) {
+    m_wasCancelled = !FollowMouseDrag(*m_pOwner, [&](CPoint mouse) {
         mouse += GetScrollOffset();
         if (std::exchange(last, mouse) == mouse) return;
         const CRect former = std::exchange(m_rect, m_rcStart);
@@ -184,7 +184,7 @@ bool CCropTracker::Track(CPoint point, bool allowInvert, std::optional<TrackerHa
         OnChangedRect();
     });
     DrawTrackerRect({});
-    if (!accepted) m_rect = m_rcStart;
+    if (m_wasCancelled) m_rect = m_rcStart;
     return m_rect != m_rcStart;
 }
 
@@ -330,7 +330,7 @@ void CCropTracker::UpdateToCrop(bool notify) {
     if (notify) m_pView->GetPreviewWindow()->UpdateOutputSize();
 }
 
-void CCropTracker::KeepOutputSize(CImageData& image) const {
+void CCropTracker::KeepOutputSize(CImageData& image) {
     // A whole percent would cut off a part of what the frame on the screen holds, a small output's most.
     const auto scale = static_cast<float>(1.0 * m_fScaleAtLock * m_nWidthAtLock / std::abs(m_rect.Width()));
     if (!(scale > 0)) return;
@@ -345,6 +345,16 @@ void CCropTracker::KeepOutputSize(CImageData& image) const {
         keepInside(description.GetCropLeft(), cropWidth, image.GetActiveSource()->GetMaxWidth());
     const float top =
         keepInside(description.GetCropTop(), cropHeight, image.GetActiveSource()->GetMaxHeight());
+    const float zoom = description.GetZoom();
+    m_pulledZoom = {scale, m_pulledZoom && m_pulledZoom->zoom == zoom ? m_pulledZoom->before : zoom};
     description.SetZoom(scale);
     description.SetCrop(left, top, left + cropWidth, top + cropHeight);
+}
+
+bool CCropTracker::GiveZoomBack() {
+    CImageDescription& description = *GetImageDescription();
+    const std::optional<PulledZoom> pulled = std::exchange(m_pulledZoom, std::nullopt);
+    if (!pulled || pulled->zoom != description.GetZoom() || pulled->zoom == pulled->before) return false;
+    description.SetZoom(pulled->before);
+    return true;
 }

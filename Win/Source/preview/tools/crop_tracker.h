@@ -43,6 +43,11 @@ public:
 
     // Takes the description's crop. A crop of the whole image leaves the rectangle empty.
     void UpdateFromCrop();
+    // Before the crop goes, or another one is drawn: pulling it may have changed the zoom, which would go
+    // into the next pictures. True when it did.
+    bool GiveZoomBack();
+    // Of the last drag.
+    bool WasCancelled() const { return m_wasCancelled; }
     // Writes the description's crop. With `notify` the form shows the new output size.
     void UpdateToCrop(bool notify);
 
@@ -89,13 +94,19 @@ private:
     void EnforceMinimumSize(TrackerHandle handle);
     void ClampToBounds(const CRect& bounds);
     int GetHandleSize() const;
-    void KeepOutputSize(CImageData& image) const;
+    void KeepOutputSize(CImageData& image);
 
     // Null for a plain rectangle.
     CPreview* const m_pView = nullptr;
     float m_fAspect = 0;
     // The crop then keeps its exact size, which may be one that the user has typed.
     bool m_isMove = false;
+    // The zoom with which a pulled crop has kept its output size, and the one before.
+    struct PulledZoom {
+        float zoom;
+        float before;
+    };
+    std::optional<PulledZoom> m_pulledZoom;
     int m_nWidthAtLock = 0;
     float m_fScaleAtLock = 0;
     // In centimetres.
@@ -107,4 +118,5 @@ private:
     CRect m_rcLastDrag;
     bool m_bAllowInvert = false;
     bool m_tracking = false;
+    bool m_wasCancelled = false;
 };

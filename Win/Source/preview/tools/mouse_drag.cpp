@@ -1,8 +1,23 @@
 #include "Win/Source/preview/tools/mouse_drag.h"
 
 #include "common/scope_exit.h"
+#include "common/scoped_value.h"
 #include "platform/window/desktop.h"
 #include "platform/window/window.h"
+
+namespace {
+
+bool s_isDragging = false;
+bool s_isCancelled = false;
+
+}  // namespace
+
+bool CancelMouseDrag() {
+    if (!s_isDragging) return false;
+    s_isCancelled = true;
+    ReleaseCapture();
+    return true;
+}
 
 bool FollowMouseDrag(CWnd& window, const std::function<void(CPoint)>& moved) {
     if (CWnd::GetCapture() && CWnd::GetCapture() != &window) return false;
@@ -10,6 +25,8 @@ bool FollowMouseDrag(CWnd& window, const std::function<void(CPoint)>& moved) {
     const HWND handle = window.m_hWnd;
     const auto hasMouse = [handle] { return CWnd::GetCapture() && CWnd::GetCapture()->m_hWnd == handle; };
     window.SetCapture();
+    const ScopedValue dragging(s_isDragging, true);
+    s_isCancelled = false;
     const ScopeExit release([&] {
         if (hasMouse()) ReleaseCapture();
     });
@@ -31,5 +48,5 @@ bool FollowMouseDrag(CWnd& window, const std::function<void(CPoint)>& moved) {
                 DispatchMessage(message);
         }
     }
-    return true;
+    return !s_isCancelled;
 }
