@@ -274,7 +274,8 @@ TaskResult CTaskServerSaveFromQvx::SaveFile(const Context& context, std::size_t 
         if (m_progress->CheckCancel()) return TaskResult::kCancelled;
         if (!isInFile) {
             developed = Develop(file, !wholeImage);
-            if (!developed) return TaskResult::kCancelled;
+            if (!developed)
+                return m_progress->CheckCancel() ? TaskResult::kCancelled : TaskResult::kFileNotRead;
         }
     }
     if (m_progress->CheckCancel()) return TaskResult::kCancelled;
