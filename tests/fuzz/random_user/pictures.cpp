@@ -138,14 +138,18 @@ private:
     void NextShotShowsTheSame() {
         if (!IsBack()) return;
         ShowAgain();
-        // How a picture lies is a matter of the camera.
-        if (GetImageDescription()->GetRotation() != 0 || GetImageDescription()->GetMirror()) return;
+        const auto isUpright = [] {
+            const CImageDescription& description = *GetImageDescription();
+            return description.GetRotation() == 0 && !description.GetMirror();
+        };
+        if (!isUpright()) return;
         const Picture before = Take();
         // A capture ends it.
         if (Roll(2) && m_user->CanChoose("Window > Live Video")) Open("Live Video");
         for (int shots = 1 + Roll(3); shots > 0; --shots)
             TakeNext();
-        ExpectSame("shot again", Take(), before);
+        // How it lies is the last capture's, and not that of the settings that are shown.
+        if (isUpright()) ExpectSame("shot again", Take(), before);
     }
 
     // ---- What they are made of
