@@ -421,6 +421,7 @@ private:
     BackResult InitializePageBack();
     BackResult ReadOldIdentification();
     BackResult ReadBankIdentification();
+    void ReadDiskSize();
     void ReadMemorySizes();
     BackResult ReadEditionIdentification();
     BackResult ReadDeviceIdPage();

@@ -188,10 +188,14 @@ BackResult CCameraBackProtocol::ReadBankIdentification() {
     m_Ident.valid = true;
     if (!Is(BackType::kBank)) return BackResult::kOK;
 
-    if (CModePageDisk disk; ReadModePage(disk) == BackResult::kOK)
-        m_Ident.diskSectors = disk.Get(disk.kNoOfSectors);
+    ReadDiskSize();
     ReadMemorySizes();
     return BackResult::kOK;
+}
+
+void CCameraBackProtocol::ReadDiskSize() {
+    if (CModePageDisk disk; ReadModePage(disk) == BackResult::kOK)
+        m_Ident.diskSectors = disk.Get(disk.kNoOfSectors);
 }
 
 void CCameraBackProtocol::ReadMemorySizes() {

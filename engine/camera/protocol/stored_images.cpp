@@ -258,6 +258,8 @@ BackResult CCameraBackProtocol::ReleaseCollectedIds() {
 }
 
 void CCameraBackProtocol::ExtractImageDirectory() {
+    // It may not have answered when the back was identified.
+    if (Is(BackType::kBank) && m_Ident.diskSectors == 0) ReadDiskSize();
     if (IsOld() || m_Ident.diskSectors == 0) return;
     ReleaseImageDirectory();
     if (Is(BackType::kBank)) {

@@ -256,6 +256,14 @@ TEST_F(OldBack, AsksAgainForABlockWithAWrongLength) {
     EXPECT_EQ(verifying.sent.back().cdb[5], 0x93);
 }
 
+TEST_F(BankBack, AsksAgainForTheDiskThatItDidNotTellOfAtFirst) {
+    Attach();
+    ASSERT_EQ(protocol.GetIdentification().diskSectors, 0u);
+    back.Put(0x27, 73, 4, 40000);
+    protocol.ExtractImageDirectory();
+    EXPECT_EQ(protocol.GetIdentification().diskSectors, 40000u);
+}
+
 TEST_F(BankBack, ReadsItsRecordsAndSurvivesABlockSizeOfZero) {
     back.Put(0x24, 115, 2, 1);
     Attach();
