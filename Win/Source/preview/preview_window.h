@@ -581,6 +581,8 @@ private:
     std::deque<ReleasedShot> m_releasedShots;
     // Of new captures, as it stood when nobody was typing.
     std::string m_finishedName;
+    // That one in the midst of the next name, else empty.
+    std::string GetFormerName() const;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 #include <tuple>
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
@@ -91,10 +90,8 @@ bool CApp::RemoveMediaVolume(const CString& root) {
 }
 
 CString FindNewestDcimFolder(const CString& root) {
-    CFileFetcher fetcher(root.String(), {"dng", "qvx"}, 2);
-    std::set<CString> foldersWithPictures;
-    for (const std::string& picture : fetcher.FetchFiles())
-        foldersWithPictures.insert(GetPathFolder(picture));
+    CFileFetcher fetcher(root.String());
+    fetcher.FetchFiles();
     // Cameras give all their folders the same time.
     using Rank = std::tuple<bool, std::int64_t, CString>;
     Rank best;
@@ -104,7 +101,8 @@ CString FindNewestDcimFolder(const CString& root) {
         lowerCase.MakeLower();
         FileInformation information;
         if (lowerCase.Find("dcim") < 1 || !GetFileInformation(folder, information)) continue;
-        best = std::max(best, Rank(foldersWithPictures.contains(folder), information.writeTime, folder));
+        const bool hasPictures = !CFileFetcher(folder.String(), {"dng", "qvx"}, 0).FetchFiles().empty();
+        best = std::max(best, Rank(hasPictures, information.writeTime, folder));
     }
     const CString& newest = std::get<CString>(best);
     return newest.IsEmpty() ? root : newest;

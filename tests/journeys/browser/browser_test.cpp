@@ -407,6 +407,40 @@ TEST_F(BrowserJourney, AShotOfTheEditionBackHasNoHalfName) {
     });
 }
 
+TEST_F(BrowserJourney, AShotEndsTheCropThatIsBeingDrawnAndIsThere) {
+    CSimulatedEditionBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Choose("File > Close", &Import());
+        ChooseFolder(user, MakeFolder("class", {}));
+        const auto shoot = [&](std::size_t count) {
+            back->PressShutter();
+            user.WaitUntil([&] { return Listed().size() == count && !CBusyLock::IsBusy(); });
+            WaitForPicture(user);
+        };
+        shoot(1);
+        const CRect view = View().GetWindowRect();
+        QWindow* const window = QApplication::widgetAt(view.left + 9, view.top + 9)->window()->windowHandle();
+        const auto getPlace = [&](int part) {
+            return window->mapFromGlobal(
+                QPoint(view.left + view.Width() * part / 8, view.top + view.Height() * part / 8));
+        };
+        user.Do([&] { QTest::mousePress(window, Qt::LeftButton, {}, getPlace(2)); });
+        user.Do([&] { QTest::mouseMove(window, getPlace(3)); });
+        user.WaitUntil([] { return GetImageDescription()->HasCrop(); });
+        shoot(2);
+        user.Do([&] { QTest::mouseMove(window, getPlace(4)); });
+        user.Do([&] { QTest::mouseRelease(window, Qt::LeftButton, {}, getPlace(4)); });
+        EXPECT_FALSE(View().HasCrop());
+        user.Do([this] { Form().ShowImage(MakeFileSpec(InHome("class/Image 001.qvx"))); });
+        WaitForPicture(user);
+        EXPECT_FALSE(View().HasCrop());
+    });
+}
+
 TEST_F(ClassPhotos, ASearchThatHidesTheNewShotLeavesNoOlderOneSelected) {
     PhotographClass([&](User& user) {
         user.Enter(user.Control(Browser(), kNameField), "Anna");

@@ -154,7 +154,8 @@ void CPreviewWindow::GiveFormerName(const ReleasedShot& shot) {
 void CPreviewWindow::FetchReleasedShot() {
     LeaveUnasked();
     const CaptureDestination current = Companions::GetDestination();
-    const CaptureDestination finished = {current.folder, m_finishedName};
+    const std::string formerName = GetFormerName();
+    const CaptureDestination meanwhile = {current.folder, formerName.empty() ? current.name : formerName};
     ReleasedShot shot = m_releasedShots.empty() ? ReleasedShot{current} : m_releasedShots.front();
     CaptureDestination& taken = shot.destination;
     if (WasNextNameBegun(shot)) taken.name = shot.formerName;
@@ -174,7 +175,7 @@ void CPreviewWindow::FetchReleasedShot() {
     if (WasNextNameBegun(shot)) GiveFormerName(shot);
     if (!m_releasedShots.empty()) m_releasedShots.pop_front();
     // What came meanwhile was taken before the user began to type on.
-    if (IsCameraMode()) NoteReleasedShots({finished}, m_pCamera->CountWaitingPictures());
+    if (IsCameraMode()) NoteReleasedShots({meanwhile}, m_pCamera->CountWaitingPictures());
 }
 
 void CPreviewWindow::ScanPreview() try {

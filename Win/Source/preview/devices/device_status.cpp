@@ -137,6 +137,12 @@ BackStatus CPreviewWindow::PollCamera() {
 // What follows the last key of a text within this is one move.
 static constexpr std::uint64_t kBetweenKeys = 1500;
 
+std::string CPreviewWindow::GetFormerName() const {
+    // The next name may begin like this one, as Timo after Tim.
+    constexpr std::uint64_t withinName = 700;
+    return IsUserInAMove(withinName) ? m_finishedName : std::string();
+}
+
 void CPreviewWindow::NoteReleasedShots(const ReleasedShot& shot, std::int32_t waiting) {
     while (std::ssize(m_releasedShots) < waiting)
         m_releasedShots.push_back(shot);
@@ -148,18 +154,17 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!IsUserInAMove(kBetweenKeys)) m_finishedName = Companions::GetDestination().name;
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
     if (status == BackStatus::kImageWaiting) {
-        // The next name may begin like this one, as Timo after Tim.
-        constexpr std::uint64_t withinName = 700;
         const std::int32_t waiting = std::max(m_pCamera->CountWaitingPictures(), 1);
-        NoteReleasedShots(
-            {Companions::GetDestination(), IsUserInAMove(withinName) ? m_finishedName : std::string()},
-            waiting);
+        NoteReleasedShots({Companions::GetDestination(), GetFormerName()}, waiting);
         // The back keeps it until the next poll, as long as it has room for more.
         constexpr std::int32_t mostWaiting = 2;
         const bool canWait =
             !IsCurrentBackOfType(BackType::kEdition) && IsUserInAMove(kBetweenKeys) && waiting <= mostWaiting;
         // What is being drawn belongs to the picture that is shown. The drag ends before the next poll.
-        if (!canWait && !CancelMouseDrag()) FetchReleasedShot();
+        if (!canWait && CancelMouseDrag())
+            m_pCamera->GetProtocol()->KeepWaitingImage();
+        else if (!canWait)
+            FetchReleasedShot();
     } else {
         // A back that doesn't answer may still have them.
         const bool isIdle = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;
