@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QContextMenuEvent>
 #include <QDropEvent>
+#include <QInputMethodEvent>
 #include <QMenuBar>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -333,7 +334,8 @@ bool EventTranslator::PassOn(NativeWindow& window, UINT message, WPARAM wParam) 
     if (!current->input.receiver) return true;
 
     QEvent* event = current->input.event.get();
-    if (IsKeyMessage(message) && message != WM_CHAR && message != WM_SYSCHAR) {
+    const bool isText = message == WM_CHAR || message == WM_SYSCHAR || message == WM_DEADCHAR;
+    if (IsKeyMessage(message) && !isText) {
         auto* key = static_cast<QKeyEvent*>(event);
         if (wParam != VirtualKeyOf(*key)) {
             // PreTranslateMessage made another key of it, as Return becomes Tab.
@@ -546,6 +548,17 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     return true;
 }
 
+// What a dead key composes comes beside the keys, and would overtake those that wait.
+bool EventTranslator::TextEvent(QWidget* receiver, QInputMethodEvent* event) {
+    if (event->commitString().isEmpty() && event->preeditString().isEmpty()) return false;
+    s_lastPress = {GetTickCount64(), true};
+    const NativeWindow* window = NativeWindow::FromWidget(receiver);
+    if (!window || !MessageQueue::Get().IsCollecting()) return false;
+    HandOver({window->m_handle, WM_DEADCHAR, 0, 0, GetTickCount(), FromQPoint(QCursor::pos())}, receiver,
+             event);
+    return true;
+}
+
 bool EventTranslator::ContextMenuEvent(QWidget* receiver, QContextMenuEvent* event) {
     NativeWindow* window = NativeWindow::FromWidget(receiver);
     if (!window || EnabledWindow(window) != window) return window != nullptr;
@@ -657,6 +670,8 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
         case QEvent::KeyPress:
         case QEvent::KeyRelease:
             return KeyEvent(widget, static_cast<QKeyEvent*>(event));
+        case QEvent::InputMethod:
+            return TextEvent(widget, static_cast<QInputMethodEvent*>(event));
         case QEvent::ContextMenu:
             return ContextMenuEvent(widget, static_cast<QContextMenuEvent*>(event));
         case QEvent::FocusOut:

@@ -10,6 +10,7 @@
 class NativeWindow;
 class QContextMenuEvent;
 class QDropEvent;
+class QInputMethodEvent;
 class QKeyEvent;
 class QMouseEvent;
 class QWheelEvent;
@@ -59,6 +60,7 @@ private:
     bool WheelEvent(QWidget* receiver, QWheelEvent* event);
     bool KeyEvent(QWidget* receiver, QKeyEvent* event);
     bool WasPressedElsewhere(const QKeyEvent& press, NativeWindow& window);
+    bool TextEvent(QWidget* receiver, QInputMethodEvent* event);
     bool ContextMenuEvent(QWidget* receiver, QContextMenuEvent* event);
     bool DropEvent(NativeWindow& window, QDropEvent* event);
     void HandOver(const MSG& message, QObject* receiver, QEvent* event);

@@ -177,6 +177,29 @@ TEST_F(WindowTest, GivesKeysToTheEditUnlessTheProgramKeepsThem) {
     EXPECT_EQ(TextOf(edit), QString::fromUtf8("ab\u00e91"));
 }
 
+TEST_F(WindowTest, ComposedLettersThatWaitKeepTheirPlace) {
+    const HWND edit = MakeEdit(9);
+    CWnd::FromHandle(edit)->SetFocus();
+    QWidget* const field = QApplication::focusWidget();
+    const auto compose = [field](const char* letter) {
+        QInputMethodEvent composed;
+        composed.setCommitString(QString::fromUtf8(letter));
+        QCoreApplication::sendEvent(field, &composed);
+    };
+    QTimer::singleShot(0, [&] {
+        QTest::keyClicks(field, "R");
+        compose("\u00e9");
+        QTest::keyClicks(field, "n");
+    });
+    const QDeadlineTimer soon(50);
+    while (!soon.hasExpired())
+        EXPECT_TRUE(KeepWindowsAlive());
+    EXPECT_EQ(TextOf(edit), "");
+    RunPending();
+    compose("\u00eb");
+    EXPECT_EQ(TextOf(edit), QString::fromUtf8("R\u00e9n\u00eb"));
+}
+
 TEST_F(WindowTest, AHeldKeyRepeatsWithoutGoingUp) {
     Recorder keys;
     ASSERT_TRUE(keys.SubclassWindow(MakeEdit(9)));
