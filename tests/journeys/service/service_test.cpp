@@ -18,6 +18,7 @@
 #include "Win/Source/service/firmware/kvp_firmware_dialog.h"
 #include "Win/Source/service/service_commands.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/service/service_mode.h"
 #include "Win/Source/tools/color_info/color_info_view.h"
 #include "common/scoped_value.h"
@@ -169,9 +170,14 @@ TEST_F(ServiceJourney, TheHardwareTestSparesPicturesThatCouldNotBeFetched) {
 }
 
 TEST_F(ServiceJourney, AFocusCalibrationWithoutItsSheetFailsAndChangesNothing) {
-    ConnectScanner({.film = Film::Blank});
+    ConnectScanner({});
     Run([&](User& user) {
         const OpticsRows before = GetDeviceScanner()->GetOpticsTable().GetRows();
+        const auto showFilm = [&] {
+            user.Click(user.Control(Form(), kCaptureButton));
+            user.WaitUntil([] { return View().HasImage() && !CBusyLock::IsBusy(); });
+        };
+        showFilm();
         CWnd& question = Open(user, "Focus Calibration", "Focus Calibration");
         user.ExpectBox("Unable to detect calibration bar");
         user.ExpectBox("use new settings anyway?", IDCANCEL);
@@ -179,6 +185,8 @@ TEST_F(ServiceJourney, AFocusCalibrationWithoutItsSheetFailsAndChangesNothing) {
         Finish(user, question, IDOK);
         EXPECT_EQ(GetDeviceScanner()->GetOpticsTable().GetRows(), before);
         EXPECT_FALSE(m_scanner->IsScanning());
+        // The lens is elsewhere now. A holder that isn't recognized brings a message.
+        showFilm();
     });
 }
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdio>
 
+#include "common/scope_exit.h"
 #include "engine/devices/scanner/optics/focus_target.h"
 #include "engine/devices/scanner/scanner_codes.h"
 #include "engine/devices/scanner/scanner_scsi.h"
@@ -340,6 +341,8 @@ ScanStatus CScannerSCSI::CalibrateOptics(CProgress* progress, FrameCategory cate
                                          bool transmission, bool fixedWindows) {
     if (key < 0 || key >= kFormatKeyCount) return ScanStatus::kCancelled;
     const Operation operation(m_link, progress);
+    // The lens is left where the search ended, which suits no film.
+    const ScopeExit forgetOptics([this] { m_opticResolution = 0; });
     return OpticsRun(*this, category, key, transmission, fixedWindows).Run();
 }
 
