@@ -302,11 +302,15 @@ void CCamera::RestoreGainMap() {
         // With its defect list: loading the gain map alone would clear the defect map.
         LoadOldGainMap(true);
         if (HasBlackReference()) m_pRawProcessor->MarkDarkOutliers(GetDarkCorrection());
-    } else if (const auto stream = OpenCalibrationFile(m_nCalibratedSerial, CalibrationFile::kGainMap,
-                                                       CalibrationFileUse::kRead)) {
-        CY58_CCDCalibration record;
-        record.SetData(m_pRawProcessor->GetGainPlane());
-        record.Read(*stream);
+        LoadCustomWhite(GetBackSerial());
+    } else {
+        // With the defects that only a dark frame shows.
+        LoadCalibrationFiles(m_nCalibratedSerial, nullptr);
     }
-    LoadCustomWhite(GetBackSerial());
+}
+
+void CCamera::LoadCalibrationBeforeWhite(std::int32_t serial) {
+    auto white = m_customWhites.extract(serial);
+    LoadCalibrationFiles(serial, nullptr);
+    m_customWhites.insert(std::move(white));
 }

@@ -1,4 +1,5 @@
 #include "engine/capture/export/back_image_exporter.h"
+#include "common/scope_exit.h"
 
 #include <exception>
 
@@ -145,6 +146,11 @@ ExportResult CBackImageExporter::ExportShot(CRawImageFile& file, CY58_ImageData 
             return result;
         parts.Choose(0.7, 1);
     }
+    const bool isBeforeWhite = IsBeforeCustomWhite(image);
+    if (isBeforeWhite) m_camera->LoadCalibrationBeforeWhite(image.serial);
+    const ScopeExit restoreWhite([&] {
+        if (isBeforeWhite) m_camera->LoadCalibrationFiles(image.serial, nullptr);
+    });
     CY58RawCorrector corrector(false, false);
     corrector.SetCalibration(*m_camera->GetRawProcessor());
     const Source source = [&](std::uint64_t byteCount, const BlockSink& sink) {
@@ -158,6 +164,10 @@ ExportResult CBackImageExporter::ExportShot(CRawImageFile& file, CY58_ImageData 
     if (corrector.GetColumnStatus() == CY58RawCorrector::ColumnStatus::kMarkedAsDefects)
         m_camera->LoadCalibrationFiles(image.serial, nullptr);
     return result == ExportResult::kOK ? FollowUpColumns(image.serial) : result;
+}
+
+bool CBackImageExporter::IsBeforeCustomWhite(const CY58_ImageData& image) const {
+    return image.GetDateTime().IsLess(m_camera->GetDateOfCustomWhite(image.serial));
 }
 
 ExportResult CBackImageExporter::PrepareCalibration(const CY58_ImageData& image, CProgress* progress) {
@@ -225,8 +235,9 @@ ExportResult CBackImageExporter::WriteCorrected(CRawImageFile& file, CY58_ImageD
     output.WriteSaturationMap(saturated);
     if (m_camera) {
         output.WritePictures(correction.get());
-        if (file.WriteCustomWhite(m_camera->GetDateOfCustomWhite(image.serial)) != RawFileStatus::kOK)
-            return ExportResult::kFailed;
+        const CDateTime white =
+            IsBeforeCustomWhite(image) ? CDateTime() : m_camera->GetDateOfCustomWhite(image.serial);
+        if (file.WriteCustomWhite(white) != RawFileStatus::kOK) return ExportResult::kFailed;
     }
     return Finish(output, progress);
 }

@@ -81,6 +81,7 @@ private:
     ExportResult ExportShot(CRawImageFile& file, CY58_ImageData image, bool refresh, CProgress* progress);
     ExportResult ExportOffline(CRawImageFile& file, CY58_ImageData image, CProgress* progress);
     ExportResult ExportStoredFile(CRawImageFile& file, const CY58_ImageData& image, CProgress* progress);
+    bool IsBeforeCustomWhite(const CY58_ImageData& image) const;
     ExportResult PrepareCalibration(const CY58_ImageData& image, CProgress* progress);
     ExportResult WriteCorrected(CRawImageFile& file, CY58_ImageData& image, CY58RawCorrector& corrector,
                                 const Source& source, CProgress* progress);

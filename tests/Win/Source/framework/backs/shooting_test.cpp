@@ -5,6 +5,9 @@
 #include <random>
 
 #include "engine/camera/live_video/back_live_video.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/camera/storage/image_directory.h"
+#include "engine/capture/export/back_image_exporter.h"
 #include "engine/pipeline/live_video/live_video_params.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"
@@ -219,6 +222,25 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
         };
         return redness(400) / redness(2600);
     };
+    // It was taken with another lens.
+    const auto loadOlder = [&](const char* name) {
+        std::vector<std::uint16_t> samples;
+        if (GetParam() != Family::Bank) return samples;
+        CY58_ImageDirectory& directory = *camera->GetProtocol()->GetImageDirectory();
+        EXPECT_TRUE(directory.Read());
+        CBackImageExporter exporter(&*camera);
+        CY58_ImageData image;
+        EXPECT_TRUE(exporter.ReadNextHeader(directory, image, 0));
+        CRawImageFile file(File(name));
+        EXPECT_EQ(exporter.ExportImage(file, image, nullptr), ExportResult::kOK);
+        samples.resize(file.GetRawSampleCount());
+        file.ReadRawData(samples);
+        return samples;
+    };
+    const std::vector<std::uint16_t> older = loadOlder("before.qvx");
+    if (GetParam() == Family::Bank) {
+        EXPECT_EQ(camera->SetBackClock({2007, 3, 1, 9, 0, 0}), BackResult::kOK);
+    }
     const double cast = shootAndMeasureCast();
     ASSERT_GT(cast, 1.1);
     ASSERT_EQ(Develop(File("Image 1.qvx")), ProcessResult::kOK);
@@ -236,6 +258,7 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
     CProgress progress;
     ASSERT_EQ(flow->UseAsCustomWhite(progress), WhiteResult::kOK);
     EXPECT_EQ(countDefects(), defects);
+    EXPECT_TRUE(loadOlder("after.qvx") == older);
     const auto openRenamed = [&](const char* from, const char* to) {
         EXPECT_TRUE(gStreamFactory->RenameFile(File(from), File(to)));
         EXPECT_TRUE(flow->OpenImage(File(to)));
@@ -247,6 +270,7 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
     replacePlanes();
     EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015);
     EXPECT_EQ(camera->RemoveCustomWhite(CPlanesLease(*camera)), WhiteResult::kOK);
+    EXPECT_EQ(countDefects(), defects);
     // The white is in the picture for good.
     openRenamed("Image 2.qvx", "noon.qvx");
     EXPECT_EQ(flow->UseAsCustomWhite(progress), WhiteResult::kOtherWhite);
