@@ -21,6 +21,7 @@
 #include "engine/foundation/threads/mutex.h"
 #include "engine/foundation/threads/parallel_for.h"
 #include "engine/foundation/threads/progress.h"
+#include "engine/imagemodel/preferences/preferences.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/capture_date.h"
@@ -287,8 +288,13 @@ private:
         // without.
         const bool givesSize = m_options.m_bKeepCrop && description.GetZoom() != 100;
         const bool hasSize = inUse && !givesSize && (!m_options.m_bKeepCrop || HasSizeOfItsOwn(*inUse));
-        if (keepsCrop && IsCrop(own) && hasSize && inUse->GetResolution() != 0)
-            description.SetZoom(inUse->GetZoom() * description.GetResolution() / inUse->GetResolution());
+        if (keepsCrop && IsCrop(own) && hasSize && inUse->GetResolution() != 0) {
+            // The size stays as it was typed: in centimetres, or in pixels.
+            const bool isInPixels = m_flow.GetPreferences().IsSizeInPixels();
+            const float scale =
+                isInPixels ? 1.0f : 1.0f * description.GetResolution() / inUse->GetResolution();
+            description.SetZoom(inUse->GetZoom() * scale);
+        }
         SetCropFractions(description, keepsCrop ? own : m_options.m_Crop, file);
         description.SetCaptureType(file.GetShotMode());
         if (current && !IsCapture(file)) description.SetFrame(current->GetDescription()->GetFrame(), -1);

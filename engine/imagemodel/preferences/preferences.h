@@ -175,6 +175,7 @@ public:
     void SetUseMonitorFeedback(bool use) { m_values.useMonitorFeedback = use; }
     std::int32_t GetMeasureUnit() const { return m_values.measureUnit; }
     void SetMeasureUnit(std::int32_t unit) { m_values.measureUnit = unit; }
+    bool IsSizeInPixels() const { return m_values.measureUnit == 2; }
     bool GetSizeLocked() const { return m_values.sizeLocked; }
     void SetSizeLocked(bool locked) { m_values.sizeLocked = locked; }
     // How many of the user's units an inch is long.

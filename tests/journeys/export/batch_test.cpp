@@ -235,6 +235,32 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
     });
 }
 
+TEST_F(BatchJourney, ATypedSizeStaysInItsUnitWhenASetupHasAnotherResolution) {
+    Run([&](User& user) {
+        MakeScans(user);
+        CImageDescription description;
+        description.SetResolution(72);
+        std::int32_t id = -1;
+        ASSERT_TRUE(GetApp()->GetSetups()->AddSetup("Web", CImageCorrection(), description, id));
+        for (const bool isInPixels : {false, true}) {
+            const char* const file = isInPixels ? "b.qvx" : "a.qvx";
+            GetApp()->GetPreferences()->SetMeasureUnit(isInPixels ? 2 : 0);
+            Crop(user, file, 0.5);
+            GetImageDescription()->SetZoom(46);
+            const CImageDescription before = *GetImageDescription();
+            CWnd& dialog = GiveSetting(user, {file});
+            user.Select(user.Control(dialog, 2070), "Web");
+            user.Click(user.Control(dialog, IDOK));
+            WaitForTasks(user);
+            const CImageDescription after =
+                *CRawImageFile(InFolder(file)).GetCurrentSetting()->GetDescription();
+            ASSERT_EQ(after.GetResolution(), 72);
+            const double share = isInPixels ? 1 : 72.0 / before.GetResolution();
+            EXPECT_NEAR(after.GetOutputWidth(), share * before.GetOutputWidth(), 2) << isInPixels;
+        }
+    });
+}
+
 TEST_F(BatchJourney, ASetupGivesItsSizeAndOneWithoutLeavesATypedOne) {
     Run([&](User& user) {
         MakeScans(user);
