@@ -161,8 +161,12 @@ public:
     bool IsOccupied();
     // At idle time, too: as the poll, it doesn't wait long for the back.
     std::int32_t CountWaitingPictures();
+    // While one of them is fetched, and with that one. Nothing when the back can't be asked at the moment.
+    std::optional<std::int32_t> CountPicturesMeanwhile();
     // Taken at the camera, and not fetched yet.
     bool HasPictureOfCamera();
+    // The next capture then takes a new one. False for backs that have no room for both.
+    bool PassOverWaitingPicture();
     BackStatus GetBackStatus() const { return m_nBackStatus; }
     // Setting it is refused while live video runs.
     bool SetBusy(bool busy);
@@ -319,6 +323,8 @@ public:
     bool HasCustomWhite() const;
     // Of that back; empty without one.
     CDateTime GetDateOfCustomWhite(std::int32_t serial) const;
+    // For a picture of a bank back from before it, which may be of another lens or light.
+    void LoadCalibrationBeforeWhite(std::int32_t serial);
 
     void PrepareBlackCalibration(const CPlanesLease& planes, CProgress* progress);
     // Of a bank back, in a new dark frame.
@@ -487,10 +493,10 @@ private:
     void PrepareOldCalibrations();
     void LoadOldGainMap(bool withGains);
     void RestoreGainMap();
-    void LoadCustomWhite(std::int32_t serial);
     bool StoreCustomWhite(std::int32_t serial);
     // When the back has come, unless it is known already.
     void ReadCustomWhite(std::int32_t serial);
+    void LoadCustomWhite(std::int32_t serial);
 
     bool ReadBackDarkFrame(CProgress* progress, bool withoutColumnFile, bool zeroExposure);
     std::unique_ptr<CStream> OpenReusableBlackFile(DarkCorrection mode, BlackShotRecord& record);

@@ -110,6 +110,31 @@ void CImageDescription::SetCrop(float left, float top, float right, float bottom
     m_cropBottom = bottom;
 }
 
+void CImageDescription::PullZoom(float percent) {
+    if (percent == m_zoom) return;
+    const bool goesOn = m_pulledZoom.zoom == m_zoom;
+    m_pulledZoom = {percent, goesOn ? m_pulledZoom.before : m_zoom};
+    m_zoom = percent;
+}
+
+bool CImageDescription::GiveZoomBack() {
+    const PulledZoom pulled = std::exchange(m_pulledZoom, {});
+    if (pulled.zoom != m_zoom || !(pulled.before > 0)) return false;
+    m_zoom = pulled.before;
+    return true;
+}
+
+void CImageDescription::RemoveCrop() {
+    GiveZoomBack();
+    SetCrop(0, 0, 0, 0);
+}
+
+void CImageDescription::TakeCropOf(const CImageDescription& other) {
+    SetCrop(other.m_cropLeft, other.m_cropTop, other.m_cropRight, other.m_cropBottom);
+    if (other.m_pulledZoom.zoom == other.m_zoom && other.m_pulledZoom.before == m_zoom)
+        PullZoom(other.m_zoom);
+}
+
 void CImageDescription::SetFrame(FrameId frame, std::int8_t variant) {
     m_frame = frame;
     m_frameVariant = variant;
@@ -299,6 +324,7 @@ void CImageDescription::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("Descreen", m_descreen);
     coder.WriteLong("AdaptiveLight", m_adaptiveLight);
     coder.WriteDouble("Zoom", m_zoom);
+    if (m_pulledZoom.zoom == m_zoom) coder.WriteDouble("ZoomWithoutCrop", m_pulledZoom.before);
     coder.WriteDouble("CropLeft", m_cropLeft);
     coder.WriteDouble("CropTop", m_cropTop);
     coder.WriteDouble("CropRight", m_cropRight);
@@ -320,6 +346,8 @@ void CImageDescription::ReadTagged(CKeyCoder& coder) {
     m_descreen = static_cast<std::int8_t>(coder.ReadLong("Descreen"));
     m_adaptiveLight = static_cast<std::uint8_t>(coder.ReadLong("AdaptiveLight"));
     m_zoom = static_cast<float>(coder.ReadDouble("Zoom"));
+    const auto zoomWithoutCrop = static_cast<float>(coder.ReadDouble("ZoomWithoutCrop"));
+    m_pulledZoom = zoomWithoutCrop > 0 ? PulledZoom{m_zoom, zoomWithoutCrop} : PulledZoom();
     m_cropLeft = static_cast<float>(coder.ReadDouble("CropLeft"));
     m_cropTop = static_cast<float>(coder.ReadDouble("CropTop"));
     m_cropRight = static_cast<float>(coder.ReadDouble("CropRight"));

@@ -28,6 +28,10 @@ public:
 
     float GetZoom() const { return m_zoom; }
     void SetZoom(float percent) { m_zoom = percent; }
+    // For a crop that keeps its output size while it is pulled. Such a zoom goes with the crop.
+    void PullZoom(float percent);
+    // To what it was before the crop was pulled, unless another has been set since. True when it did.
+    bool GiveZoomBack();
 
     // The crop in centimetres. All four edges 0 mean the whole scan area.
     float GetCropLeft() const { return m_cropLeft; }
@@ -36,6 +40,9 @@ public:
     float GetCropBottom() const { return m_cropBottom; }
     void SetCropRight(float centimetres) { m_cropRight = centimetres; }
     void SetCrop(float left, float top, float right, float bottom);
+    // With the zoom that it was pulled to.
+    void RemoveCrop();
+    void TakeCropOf(const CImageDescription& other);
     // When the next picture has no room for it. The size that it was scaled to goes with it.
     void DropCrop();
     float GetCropWidth() const { return m_cropRight - m_cropLeft; }
@@ -132,6 +139,10 @@ private:
 
     DeviceSettings m_device;
     float m_zoom = 100.0f;
+    struct PulledZoom {
+        float zoom = 0.0f;
+        float before = 0.0f;
+    } m_pulledZoom;
     float m_cropLeft = 0.0f;
     float m_cropRight = 0.0f;
     float m_cropTop = 0.0f;

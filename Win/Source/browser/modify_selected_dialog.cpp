@@ -453,9 +453,11 @@ void CNewModifySelectedDialog::ReadListedSettings() {
         if (!m_settingSource.IsSelectableItem(item)) continue;
         auto correction = std::make_unique<CImageCorrection>();
         auto description = std::make_unique<CImageDescription>();
-        if (m_context.setups->LoadSettingById(m_settingSource.GetItemValue(item), *correction, *description))
-            m_listedSettings[item] =
-                std::make_unique<CImageSetting>(std::move(correction), std::move(description));
+        if (!m_context.setups->LoadSettingById(m_settingSource.GetItemValue(item), *correction, *description))
+            continue;
+        description->RemoveCrop();
+        m_listedSettings[item] =
+            std::make_unique<CImageSetting>(std::move(correction), std::move(description));
     }
 }
 

@@ -133,6 +133,10 @@ public:
     void OnCapture();
     // The same, whatever keys are held.
     void CaptureImage();
+    // While one is fetched: what waits when the next name is begun was taken before it.
+    void NoteShotsBeforeNextName();
+    // All that wait in the back, so that the next capture takes a new one. False when it can't.
+    bool FetchReleasedShots();
     // One picture of the chosen device: a camera's capture or a film scanner's preview.
     void ScanPreview();
     void OnSave();
@@ -577,8 +581,17 @@ private:
     void GiveFormerName(const ReleasedShot& shot);
     // Of those that wait, the last ones are new since the last call, and like this one.
     void NoteReleasedShots(const ReleasedShot& shot, std::int32_t waiting);
+    // Those since the last poll belong to the destination as it stands now. Returns how many wait.
+    std::int32_t NoteNewReleasedShots();
     // In the order in which the back hands them over.
     std::deque<ReleasedShot> m_releasedShots;
+    // While one of them is fetched, until the user begins to type the next name: where those that came
+    // meanwhile belong, and the destination as it stands on the screen.
+    struct Meanwhile {
+        CaptureDestination taken;
+        CaptureDestination shown;
+    };
+    std::optional<Meanwhile> m_meanwhile;
     // Of new captures, as it stood when nobody was typing.
     std::string m_finishedName;
     // That one in the midst of the next name, else empty.

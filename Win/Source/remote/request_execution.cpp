@@ -101,6 +101,8 @@ RemoteResult SetUpAndShoot(CPreviewWindow& form, const CEventPutCameraSetupReque
     if (request.m_nType == EEventType::kPutCameraSetup) return setup.Change(form, request);
     form.LeaveUnasked();
     form.ReadSettingsOfBack();
+    // What the photographer has taken before isn't the client's.
+    if (!form.FetchReleasedShots()) return GetCaptureResult(form, kStringError);
     return setup.Shoot(form, GetCaptureTypeOfShot(request.m_nType), request, [&form] {
         form.CaptureImage();
         const RemoteResult result = GetCaptureResult(form, kStringError);

@@ -237,8 +237,10 @@ CaptureResult CCamera::CaptureWithBack(CaptureType type, std::int32_t shutterInd
     if (!isImageWaiting) return result;
 
     // The back's copy goes only when the file is whole. A spoilt one would block those after it for ever.
-    if (result == CaptureResult::kOK ? HasBlackReference() : IsShotError(result))
-        m_pProtocol->ReleaseFetchedImage();
+    const bool isDone = result == CaptureResult::kOK ? HasBlackReference() : IsShotError(result);
+    if (isDone) m_pProtocol->ReleaseFetchedImage();
+    // Whoever captures before the next poll wants a picture of its own.
+    if (isDone) m_nBackStatus = BackStatus::kReady;
     if (result == CaptureResult::kOK) ShowHeldImagePreview();
     return result;
 }

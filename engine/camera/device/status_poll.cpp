@@ -99,6 +99,18 @@ std::int32_t CCamera::CountWaitingPictures() {
     return m_pProtocol->CountStoredImages();
 }
 
+std::optional<std::int32_t> CCamera::CountPicturesMeanwhile() {
+    if (GetBackType() != BackType::kBank || m_pProtocol->IsReading()) return std::nullopt;
+    return CountWaitingPictures() + (IsBusy() ? 0 : 1);
+}
+
+bool CCamera::PassOverWaitingPicture() {
+    if (m_nBackStatus != BackStatus::kImageWaiting) return true;
+    if (GetBackType() != BackType::kBank) return false;
+    m_nBackStatus = BackStatus::kReady;
+    return true;
+}
+
 void CCamera::LookForMissingBack() {
     constexpr std::uint32_t pause = 5000;
     if (GetMilliseconds() - m_nLastLookForBack < pause) return;

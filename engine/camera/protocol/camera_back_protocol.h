@@ -62,6 +62,8 @@ public:
     void Detach();
     CHWInterface* GetInterface() const { return m_pInterface; }
     bool IsConnected() const { return m_pInterface && m_connected; }
+    // A command is under way, or still to be repeated.
+    bool IsReading() const { return m_asyncRunning || m_pending; }
     // Until InitializeBack identifies the back again.
     void MarkDisconnected() { m_connected = false; }
     // A back that failed to answer when it was attached may do so later.

@@ -187,7 +187,7 @@ private:
             if (setups->LoadSettingById(id, *correction, *description)) name = setups->GetSetupName(id);
         }
         // A setup's file also tells how the picture lay that it was made from.
-        description->SetCrop(0, 0, 0, 0);
+        description->RemoveCrop();
         description->SetRotation(0);
         description->SetMirror(false);
         correction->SetInputProfile(GetProfile(image));

@@ -226,7 +226,7 @@ ScanStatus CCaptureFlow::ScanFrameToRawFile(const std::string& settingName) {
     }
     m_imageData.SetRawMode(rawMode);
     description.SetResizeLevel(resizeLevel);
-    description.SetCrop(0, 0, 0, 0);
+    description.RemoveCrop();
 
     if (IsWholeScan(status)) {
         m_pThumbnailHandler->KeepName(scan->GetFileSpec());

@@ -90,6 +90,7 @@ std::int32_t CImageData::GetBitsPerPixel() const {
 
 void CImageData::ResetCropToFullImage() {
     if (!GetActiveSource()) return;
+    m_description->RemoveCrop();
     m_description->SetCrop(0, 0, GetActiveSource()->GetMaxWidth(), GetActiveSource()->GetMaxHeight());
 }
 

@@ -103,7 +103,7 @@ void CImageData::WriteSnapshot(CStream& stream, const CImageCorrection& correcti
     CImageDescription neutral;
     CopySettings(correction, CImageDescription(), correctionCopy, neutral);
     neutral.TakeOver(description);
-    neutral.SetCrop(0, 0, 0, 0);
+    neutral.RemoveCrop();
     neutral.SetFrame(kFrame24x36, -1);
     neutral.SetRotation(0);
     neutral.SetMirror(false);

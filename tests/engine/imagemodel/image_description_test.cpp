@@ -164,6 +164,31 @@ TEST(ImageDescriptionTest, KeepsItsKeyedForm) {
     EXPECT_EQ(copy.GetResolution(), 0);
 }
 
+TEST(ImageDescriptionTest, APulledCropTakesItsZoomAlong) {
+    CImageDescription shown;
+    shown.SetZoom(80);
+    shown.SetCrop(0.5f, 1.5f, 2.5f, 3.5f);
+    shown.PullZoom(61.3f);
+    shown.PullZoom(47.9f);
+    CXmlKeyCoder coder;
+    shown.WriteTagged(coder);
+    CImageDescription opened;
+    opened.ReadTagged(coder);
+    EXPECT_FLOAT_EQ(opened.GetZoom(), 47.9f);
+
+    CImageDescription typed = opened;
+    typed.SetZoom(55);
+    CImageDescription film;
+    film.SetZoom(80);
+    film.TakeCropOf(opened);
+    EXPECT_FLOAT_EQ(film.GetZoom(), 47.9f);
+    for (CImageDescription* description : {&opened, &typed, &film}) {
+        description->RemoveCrop();
+        EXPECT_FALSE(description->HasCrop());
+        EXPECT_EQ(description->GetZoom(), description == &typed ? 55 : 80);
+    }
+}
+
 TEST(ImageDescriptionTest, TellsTheOutputSize) {
     const struct {
         std::uint16_t resolution;

@@ -90,9 +90,10 @@ protected:
     Wish IntoShoot(const std::string& name) const {
         return With([&](Wish& wish) { wish.m_sImageName = name, wish.m_sImagePath = HostInHome("shoot"); });
     }
-    std::vector<std::string> ListShoot() const {
+    std::vector<std::string> ListShoot() const { return ListQvx(HostInHome("shoot")); }
+    static std::vector<std::string> ListQvx(const std::string& folder) {
         std::vector<std::string> names;
-        for (const auto& entry : std::filesystem::directory_iterator(HostInHome("shoot"))) {
+        for (const auto& entry : std::filesystem::directory_iterator(folder)) {
             if (entry.path().extension() == ".qvx") names.push_back(entry.path().filename());
         }
         std::ranges::sort(names);
@@ -555,6 +556,51 @@ TEST_F(RemoteJourney, AShotRightAfterAChangeAtTheBackHasTheClientsExposure) {
             static_cast<void>(Flow().GetCamera()->GetProtocol()->GetStatus(0, report));
         });
         EXPECT_NEAR(after, usual, 6);
+    });
+}
+
+TEST_F(RemoteJourney, AClientGetsAPictureOfItsOwnBesideThoseOfThePhotographer) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        const auto shoot = [&](int pressed) {
+            m_back->SetLight(0.3f);
+            for (int press = 0; press < pressed; ++press)
+                m_back->PressShutter();
+            if (pressed > 0) user.WaitUntil(&CBusyLock::IsBusy);
+            m_back->SetLight(1);
+            client->Send(kSingleShot, IntoShoot("Vase"));
+            ExpectSuccess(client->Receive());
+            WaitForPicture(user);
+            return GetGValue(user.GetPixel(View(), ToView({0.5, 0.2})));
+        };
+        const int usual = shoot(0);
+        for (const int pressed : {1, 2, 3})
+            EXPECT_NEAR(shoot(pressed), usual, 6) << pressed;
+        EXPECT_EQ(ListShoot().size(), 4U);
+        user.WaitUntil([this] { return ListQvx(HostInHome("Pictures/Scratchpad")).size() == 6; });
+    });
+}
+
+TEST_F(RemoteJourney, AClientShootsWhileAPictureOfThePhotographerHasNoRoomOnTheDisk) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
+        WaitForPicture(user);
+        const int usual = GetGValue(user.GetPixel(View(), ToView({0.5, 0.2})));
+        {
+            const FullDisk full(1'000'000);
+            user.ExpectBox("disk space");
+            m_back->SetLight(0.3f);
+            m_back->PressShutter();
+            user.WaitUntil([] { return Flow().HasFailedFetch() && !CBusyLock::IsBusy(); });
+            m_back->SetLight(1);
+        }
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
+        WaitForPicture(user);
+        EXPECT_NEAR(GetGValue(user.GetPixel(View(), ToView({0.5, 0.2}))), usual, 6);
+        EXPECT_EQ(ListShoot().size(), 2U);
     });
 }
 

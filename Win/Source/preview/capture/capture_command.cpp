@@ -142,6 +142,10 @@ bool CPreviewWindow::WasNextNameBegun(const ReleasedShot& shot) {
     return !shot.formerName.empty() && taken != shot.formerName && name != taken && name.starts_with(taken);
 }
 
+static bool IsSame(const CaptureDestination& one, const CaptureDestination& other) {
+    return one.name == other.name && one.folder.IsEqual(other.folder);
+}
+
 void CPreviewWindow::GiveFormerName(const ReleasedShot& shot) {
     CRawImageFile* const image = m_pThumbnailHandler->FindImage(m_pCaptureFlow->GetCurrentImageSpec());
     if (!image) return;
@@ -155,14 +159,16 @@ void CPreviewWindow::FetchReleasedShot() {
     LeaveUnasked();
     const CaptureDestination current = Companions::GetDestination();
     const std::string formerName = GetFormerName();
-    const CaptureDestination meanwhile = {current.folder, formerName.empty() ? current.name : formerName};
+    m_meanwhile = {{current.folder, formerName.empty() ? current.name : formerName}, current};
     ReleasedShot shot = m_releasedShots.empty() ? ReleasedShot{current} : m_releasedShots.front();
     CaptureDestination& taken = shot.destination;
     if (WasNextNameBegun(shot)) taken.name = shot.formerName;
     if (!FileOrFolderExists(taken.folder.GetFullPath())) taken.folder = current.folder;
-    if (taken.name != current.name || !taken.folder.IsEqual(current.folder))
-        m_pThumbnailHandler->SetDestination(taken);
-    const ScopeExit forget([this] { m_pThumbnailHandler->SetDestination({}); });
+    if (!IsSame(taken, current)) m_pThumbnailHandler->SetDestination(taken);
+    const ScopeExit forget([this] {
+        m_pThumbnailHandler->SetDestination({});
+        m_meanwhile.reset();
+    });
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();
     CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });
@@ -174,8 +180,35 @@ void CPreviewWindow::FetchReleasedShot() {
     // A back that has room for one only couldn't wait for the next letters.
     if (WasNextNameBegun(shot)) GiveFormerName(shot);
     if (!m_releasedShots.empty()) m_releasedShots.pop_front();
-    // What came meanwhile was taken before the user began to type on.
-    if (IsCameraMode()) NoteReleasedShots({meanwhile}, m_pCamera->CountWaitingPictures());
+    if (!IsCameraMode()) return;
+    const std::int32_t waiting = m_pCamera->CountWaitingPictures();
+    const bool isNextNameBegun = m_meanwhile && !IsSame(m_meanwhile->shown, Companions::GetDestination());
+    NoteReleasedShots(isNextNameBegun ? ReleasedShot{m_meanwhile->taken}
+                                      : ReleasedShot{Companions::GetDestination(), GetFormerName()},
+                      waiting);
+}
+
+bool CPreviewWindow::FetchReleasedShots() {
+    // The photographer may go on.
+    constexpr int mostAtOnce = 20;
+    for (int count = 0; count < mostAtOnce && IsCameraMode(); ++count) {
+        if (PollDeviceStatus() != BackStatus::kImageWaiting) break;
+        NoteNewReleasedShots();
+        FetchReleasedShot();
+        if (m_nLastCaptureError != 0) break;
+    }
+    if (!IsCameraMode() || m_pCamera->PassOverWaitingPicture()) return true;
+    // After a failure it may have been put off until now.
+    FetchReleasedShot();
+    return m_nLastCaptureError == 0;
+}
+
+void CPreviewWindow::NoteShotsBeforeNextName() {
+    if (!m_meanwhile || !m_pCamera || IsSame(m_meanwhile->shown, Companions::GetDestination())) return;
+    const std::optional<std::int32_t> waiting = m_pCamera->CountPicturesMeanwhile();
+    if (!waiting) return;
+    NoteReleasedShots({m_meanwhile->taken}, *waiting);
+    m_meanwhile.reset();
 }
 
 void CPreviewWindow::ScanPreview() try {
@@ -305,7 +338,7 @@ void CPreviewWindow::ShowAcquiredImage() {
 }
 
 void CPreviewWindow::ClearCrop() {
-    GetImageDescription()->SetCrop(0, 0, 0, 0);
+    GetImageDescription()->RemoveCrop();
     m_pPreview->GetCropTracker()->Clear();
 }
 

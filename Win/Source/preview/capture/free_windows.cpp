@@ -7,6 +7,7 @@
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
 #include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
@@ -67,6 +68,7 @@ void CFreeWindows::Serve() {
     for (const CWnd* window : GetFreeWindows())
         if (WindowIsVisible(window) || window == GetRemoteServerDialog()) ServeWindow(window);
     ServeWindow(FindNameField());
+    GetApp()->GetPreviewWindow()->NoteShotsBeforeNextName();
     CloseToolWindows();
     // What would disturb the work is grey as long as the program is busy.
     if (CBusyLock::IsBusy()) ServeWindow(GetApp()->GetMainFrame(), WM_KEYFIRST, WM_COMMAND);

@@ -148,14 +148,19 @@ void CPreviewWindow::NoteReleasedShots(const ReleasedShot& shot, std::int32_t wa
         m_releasedShots.push_back(shot);
 }
 
+std::int32_t CPreviewWindow::NoteNewReleasedShots() {
+    const std::int32_t waiting = std::max(m_pCamera->CountWaitingPictures(), 1);
+    NoteReleasedShots({Companions::GetDestination(), GetFormerName()}, waiting);
+    return waiting;
+}
+
 void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
     const BackStatus previous = m_deviceWatch.SetStatus(status);
     if (!IsUserInAMove(kBetweenKeys)) m_finishedName = Companions::GetDestination().name;
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
     if (status == BackStatus::kImageWaiting) {
-        const std::int32_t waiting = std::max(m_pCamera->CountWaitingPictures(), 1);
-        NoteReleasedShots({Companions::GetDestination(), GetFormerName()}, waiting);
+        const std::int32_t waiting = NoteNewReleasedShots();
         // The back keeps it until the next poll, as long as it has room for more.
         constexpr std::int32_t mostWaiting = 2;
         const bool canWait =

@@ -200,7 +200,7 @@ bool CPreviewWindow::FollowOpenedTiff() {
     if (m_pPreview->HasImage()) {
         if (changes) {
             changes->GetCorrection()->SetInputProfile(m_pCaptureFlow->GetProfileOfOpenedFile());
-            if (GetSizeOfSource() != size) changes->GetDescription()->SetCrop(0, 0, 0, 0);
+            if (GetSizeOfSource() != size) changes->GetDescription()->RemoveCrop();
             m_pPreview->BeginHistoryWith(*changes);
             // The next picture may come before the Undo.
             RememberTiffChanges(std::make_unique<CImageSetting>(*changes), false);

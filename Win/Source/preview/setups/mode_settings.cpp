@@ -48,7 +48,7 @@ std::unique_ptr<CImageSetting> MakeOwnWithSetup(std::int32_t id, const CImageSet
     description.SetRotation(own.GetDescription()->GetRotation());
     description.SetMirror(own.GetDescription()->GetMirror());
     description.SetFrame(own.GetDescription()->GetFrame(), own.GetDescription()->GetFrameVariant());
-    description.SetCrop(0, 0, 0, 0);
+    description.RemoveCrop();
     setting->SetName(setups.GetSetupName(id));
     setting->SetFlags(setups.IsUserSetup(id) ? CPreferences::kIsUserSetup : 0);
     return setting;
@@ -84,7 +84,7 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
     if (isOwn) return;
     // A setup's file also tells how the picture lay that it was made from.
     CImageDescription& description = *GetImageDescription();
-    description.SetCrop(0, 0, 0, 0);
+    description.RemoveCrop();
     description.SetRotation(0);
     description.SetMirror(false);
 }
@@ -101,7 +101,7 @@ void CModeSettings::SetAsideOwn() {
     if (camera)
         GetApp()->GetPreviewWindow()->GetCaptureFlow()->FitToItsType(*own->GetDescription());
     else
-        own->GetDescription()->SetCrop(0, 0, 0, 0);
+        own->GetDescription()->RemoveCrop();
     own->SetName(preferences.GetCurrentSetup());
     own->SetFlags(preferences.IsCurrentSetupUserDefined() ? CPreferences::kIsUserSetup : 0);
     preferences.SetAside(camera, std::move(own));
@@ -110,8 +110,7 @@ void CModeSettings::SetAsideOwn() {
 void CModeSettings::RestoreCropOnFilm() const {
     CImageDescription& description = *GetImageDescription();
     if (m_filmDescription.HasCrop() && m_filmDescription.GetFrame() == description.GetFrame())
-        description.SetCrop(m_filmDescription.GetCropLeft(), m_filmDescription.GetCropTop(),
-                            m_filmDescription.GetCropRight(), m_filmDescription.GetCropBottom());
+        description.TakeCropOf(m_filmDescription);
 }
 
 void CModeSettings::StraightenThoseSetAside() {

@@ -145,6 +145,7 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
 
     const bool takesWhole = IsAltKeyDown() || IsExtendedSetupId(id);
     if (!takesWhole) {
+        description.GiveZoomBack();
         description.SetRotation(before.GetRotation());
         description.SetMirror(before.GetMirror());
         crop.Restore();

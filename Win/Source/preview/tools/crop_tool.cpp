@@ -17,7 +17,7 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     TrackerHandle handle = tracker.HitTest(point);
     const bool isNew = handle == TrackerHandle::Nothing;
     const CImageDescription original = *GetImageDescription();
-    const bool hasZoomBack = isNew && tracker.GiveZoomBack();
+    const bool hasZoomBack = isNew && GetImageDescription()->GiveZoomBack();
     if (isNew) {
         const CPoint corner = point + m_pPreview->GetScrollPosition();
         tracker.SetRect({corner, corner});
@@ -49,8 +49,6 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     const auto [shorter, longer] = std::minmax({size.cx, size.cy});
     if ((aspect > 0 ? shorter : longer) <= tracker.GetMinimumSize()) {
         tracker.Clear();
-        // A locked crop has raised it on its way to nothing.
-        GetImageDescription()->SetZoom(before.GetZoom());
         // A click of a hand that isn't still has made a tiny crop.
         if (!hadCrop) GetImageDescription()->TakeOver(before);
     }

@@ -345,16 +345,6 @@ void CCropTracker::KeepOutputSize(CImageData& image) {
         keepInside(description.GetCropLeft(), cropWidth, image.GetActiveSource()->GetMaxWidth());
     const float top =
         keepInside(description.GetCropTop(), cropHeight, image.GetActiveSource()->GetMaxHeight());
-    const float zoom = description.GetZoom();
-    m_pulledZoom = {scale, m_pulledZoom && m_pulledZoom->zoom == zoom ? m_pulledZoom->before : zoom};
-    description.SetZoom(scale);
+    description.PullZoom(scale);
     description.SetCrop(left, top, left + cropWidth, top + cropHeight);
-}
-
-bool CCropTracker::GiveZoomBack() {
-    CImageDescription& description = *GetImageDescription();
-    const std::optional<PulledZoom> pulled = std::exchange(m_pulledZoom, std::nullopt);
-    if (!pulled || pulled->zoom != description.GetZoom() || pulled->zoom == pulled->before) return false;
-    description.SetZoom(pulled->before);
-    return true;
 }

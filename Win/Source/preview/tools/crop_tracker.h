@@ -43,9 +43,6 @@ public:
 
     // Takes the description's crop. A crop of the whole image leaves the rectangle empty.
     void UpdateFromCrop();
-    // Before the crop goes, or another one is drawn: pulling it may have changed the zoom, which would go
-    // into the next pictures. True when it did.
-    bool GiveZoomBack();
     // Of the last drag.
     bool WasCancelled() const { return m_wasCancelled; }
     // Writes the description's crop. With `notify` the form shows the new output size.
@@ -101,12 +98,6 @@ private:
     float m_fAspect = 0;
     // The crop then keeps its exact size, which may be one that the user has typed.
     bool m_isMove = false;
-    // The zoom with which a pulled crop has kept its output size, and the one before.
-    struct PulledZoom {
-        float zoom;
-        float before;
-    };
-    std::optional<PulledZoom> m_pulledZoom;
     int m_nWidthAtLock = 0;
     float m_fScaleAtLock = 0;
     // In centimetres.

@@ -169,7 +169,6 @@ bool CPreview::HasCrop() const {
 
 void CPreview::Deselect() {
     if (!m_pCropTracker) return;
-    m_pCropTracker->GiveZoomBack();
     m_pCropTracker->Clear();
     m_pPreviewWindow->ApplyCropFromTracker();
     GetApp()->UpdateHistogramAndExposure();
