@@ -133,8 +133,8 @@ public:
     void OnCapture();
     // The same, whatever keys are held.
     void CaptureImage();
-    // While one is fetched: what waits when the next name is begun was taken before it.
-    void NoteShotsBeforeNextName();
+    // While a shot is fetched the user may type the next name, and the photographer goes on.
+    void NoteShotsBetweenKeys();
     // All that wait in the back, so that the next capture takes a new one. False when it can't.
     bool FetchReleasedShots();
     // One picture of the chosen device: a camera's capture or a film scanner's preview.
@@ -585,17 +585,14 @@ private:
     std::int32_t NoteNewReleasedShots();
     // In the order in which the back hands them over.
     std::deque<ReleasedShot> m_releasedShots;
-    // While one of them is fetched, until the user begins to type the next name: where those that came
-    // meanwhile belong, and the destination as it stands on the screen.
-    struct Meanwhile {
-        CaptureDestination taken;
-        CaptureDestination shown;
-    };
-    std::optional<Meanwhile> m_meanwhile;
+    // While one of them is fetched: the destination at the last key that was typed.
+    std::optional<CaptureDestination> m_destinationInFetch;
     // Of new captures, as it stood when nobody was typing.
     std::string m_finishedName;
     // That one in the midst of the next name, else empty.
     std::string GetFormerName() const;
+    void NoteFinishedName();
+    void NoteShotsOfLastKey(std::int32_t waiting);
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

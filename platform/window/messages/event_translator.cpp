@@ -9,8 +9,10 @@
 #include <QMouseEvent>
 #include <QPaintEvent>
 #include <QScrollBar>
+#include <QTimer>
 #include <QUrl>
 #include <QWheelEvent>
+#include <limits>
 
 #include "common/clock.h"
 #include "platform/base/path.h"
@@ -277,6 +279,7 @@ bool PreTranslate(MSG& message) {
 void EventTranslator::Install() {
     static EventTranslator* translator = new EventTranslator;
     qApp->installEventFilter(translator);
+    FollowKeysOfDisplay();
 }
 
 EventTranslator::HandlingInput::HandlingInput(bool isInput)
@@ -483,6 +486,7 @@ bool EventTranslator::WasPressedElsewhere(const QKeyEvent& press, NativeWindow& 
 
 bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     const bool down = event->type() != QEvent::KeyRelease;
+    if (down) HandOverComposed(event->timestamp());
     // For the program a held key goes up once.
     const bool isRepeating = !down && IsRepeating(*event);
     if (!down) m_repeatingScanCode = isRepeating ? event->nativeScanCode() : 0;
@@ -548,15 +552,37 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     return true;
 }
 
-// What a dead key composes comes beside the keys, and would overtake those that wait.
+// What a dead key or an input method composes comes beside the keys, and would overtake those that wait.
 bool EventTranslator::TextEvent(QWidget* receiver, QInputMethodEvent* event) {
-    if (event->commitString().isEmpty() && event->preeditString().isEmpty()) return false;
+    const bool isEmpty = event->commitString().isEmpty() && event->preeditString().isEmpty();
+    if (!NativeWindow::FromWidget(receiver) || (isEmpty && m_composed.empty())) return false;
     s_lastPress = {GetTickCount64(), true};
-    const NativeWindow* window = NativeWindow::FromWidget(receiver);
-    if (!window || !MessageQueue::Get().IsCollecting()) return false;
-    HandOver({window->m_handle, WM_DEADCHAR, 0, 0, GetTickCount(), FromQPoint(QCursor::pos())}, receiver,
-             event);
+    m_composed.push_back({std::unique_ptr<QEvent>(event->clone()), receiver, GetTimeOfLastKey()});
+    event->accept();
+    HandOverComposed(0);
+    HandOverComposedAtRest();
     return true;
+}
+
+void EventTranslator::HandOverComposed(std::uint64_t latest) {
+    while (!m_composed.empty() && m_composed.front().time <= latest) {
+        const Composed composed = std::move(m_composed.front());
+        m_composed.pop_front();
+        const auto* receiver = qobject_cast<const QWidget*>(composed.receiver);
+        const NativeWindow* window = receiver ? NativeWindow::FromWidget(receiver) : nullptr;
+        if (!window) continue;
+        HandOver({window->m_handle, WM_DEADCHAR, 0, 0, GetTickCount(), FromQPoint(QCursor::pos())},
+                 composed.receiver, composed.event.get());
+    }
+}
+
+// When no key follows. What was typed before it may still be with Qt.
+void EventTranslator::HandOverComposedAtRest() {
+    if (m_composed.empty()) return;
+    QTimer::singleShot(0, this, [this] {
+        const bool isRest = !MessageQueue::Get().IsLeavingInput();
+        isRest ? HandOverComposed(std::numeric_limits<std::uint64_t>::max()) : HandOverComposedAtRest();
+    });
 }
 
 bool EventTranslator::ContextMenuEvent(QWidget* receiver, QContextMenuEvent* event) {

@@ -61,6 +61,8 @@ private:
     bool KeyEvent(QWidget* receiver, QKeyEvent* event);
     bool WasPressedElsewhere(const QKeyEvent& press, NativeWindow& window);
     bool TextEvent(QWidget* receiver, QInputMethodEvent* event);
+    void HandOverComposed(std::uint64_t latest);
+    void HandOverComposedAtRest();
     bool ContextMenuEvent(QWidget* receiver, QContextMenuEvent* event);
     bool DropEvent(NativeWindow& window, QDropEvent* event);
     void HandOver(const MSG& message, QObject* receiver, QEvent* event);
@@ -73,6 +75,14 @@ private:
     } m_press;
     // Of a key whose next press is only its repetition; else 0.
     std::uint32_t m_repeatingScanCode = 0;
+
+    // Text on its way to a field, with the time of the key that has completed it.
+    struct Composed {
+        std::unique_ptr<QEvent> event;
+        QPointer<QObject> receiver;
+        std::uint64_t time;
+    };
+    std::deque<Composed> m_composed;
 
     // A key that PreTranslateMessage saw before Qt looked for its shortcuts.
     struct EarlyKey {

@@ -5,6 +5,7 @@
 #include <QTimerEvent>
 
 #include "common/clock.h"
+#include "common/scoped_value.h"
 #include "platform/base/error.h"
 #include "platform/base/thread_messages.h"
 #include "platform/window/application.h"
@@ -258,6 +259,7 @@ bool MessageQueue::Take(InputEvent& input, const CWnd* window, UINT first, UINT 
 
 void MessageQueue::CollectEvents(QEventLoop::ProcessEventsFlags flags) {
     const bool collecting = std::exchange(m_collecting, true);
+    const ScopedValue leaving(m_leavesInput, flags.testFlag(QEventLoop::ExcludeUserInputEvents));
     try {
         HandleEvents(flags);
     } catch (...) {

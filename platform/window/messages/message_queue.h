@@ -57,6 +57,8 @@ public:
     // While this is true, input events must be collected instead of delivered.
     bool IsCollecting() const { return m_collecting; }
     void Collect(InputEvent input);
+    // Qt keeps the user's input for later.
+    bool IsLeavingInput() const { return m_leavesInput; }
     // Delivers through PreTranslateMessage, then to the window or thread; exceptions stop here.
     void Deliver(const InputEvent& input);
 
@@ -111,6 +113,7 @@ private:
     std::map<std::pair<HWND, std::uintptr_t>, int> m_timers;
     InputEvent m_handedOut;
     bool m_collecting = false;
+    bool m_leavesInput = false;
     bool m_activity = false;
     bool m_quit = false;
     int m_quitCode = 0;

@@ -2,6 +2,7 @@
 
 #include <xcb/xcb.h>
 
+#include <QAbstractNativeEventFilter>
 #include <QApplication>
 #include <QWidget>
 #include <QWindow>
@@ -97,6 +98,38 @@ void FollowFocusOfDisplay() {
 void TakeFocusFromHiddenWindow() {
     const QWindow* assumed = QGuiApplication::focusWindow();
     if (assumed && !assumed->isVisible()) FollowFocusOfDisplay();
+}
+
+namespace {
+
+class KeyClock : public QAbstractNativeEventFilter {
+public:
+    bool nativeEventFilter(const QByteArray& type, void* message, qintptr*) override {
+        const auto* event = static_cast<const xcb_generic_event_t*>(message);
+        constexpr int sentByProgram = 0x80;
+        if (type == "xcb_generic_event_t" && (event->response_type & ~sentByProgram) == XCB_KEY_PRESS)
+            m_lastPress = reinterpret_cast<const xcb_key_press_event_t*>(event)->time;
+        return false;
+    }
+    quint64 GetLastPress() const { return m_lastPress; }
+
+private:
+    quint64 m_lastPress = 0;
+};
+
+KeyClock& GetKeyClock() {
+    static KeyClock clock;
+    return clock;
+}
+
+}  // namespace
+
+void FollowKeysOfDisplay() {
+    if (GetConnection()) qApp->installNativeEventFilter(&GetKeyClock());
+}
+
+quint64 GetTimeOfLastKey() {
+    return GetKeyClock().GetLastPress();
 }
 
 bool QueryKeyDown(quint32 keyCode) {

@@ -21,6 +21,10 @@ void KeepAbove(const QWidget& window, const QWidget& other);
 
 // Qt sends its requests, such as another order of the windows, only when it draws the next time.
 void FlushRequestsToDisplay();
+// The X11 time of the last press that has arrived, whether Qt has handed it on or not. 0 on any other window
+// system, and before FollowKeysOfDisplay().
+quint64 GetTimeOfLastKey();
+void FollowKeysOfDisplay();
 // Whether the key of that X11 key code is down now; false on any other window system.
 bool QueryKeyDown(quint32 keyCode);
 

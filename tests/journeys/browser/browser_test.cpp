@@ -344,6 +344,26 @@ TEST_F(ClassPhotos, AShotOfASeriesHasItsNameThoughTheNextOneIsTypedBeforeItIsFet
     });
 }
 
+TEST_F(ClassPhotos, AShotAfterTheNextNameHasThatOneThoughTheLastIsStillFetched) {
+    PhotographClass([&](User& user) {
+        CWnd& name = user.Control(Browser(), kNameField);
+        user.Enter(name, "Karin");
+        user.Click(name);
+        user.Press('A', User::kControl);
+        user.WaitUntil([] { return !IsUserInAMove(1500); });
+        m_back->PressShutter();
+        user.WaitUntil(&CBusyLock::IsBusy);
+        m_back->PressShutter();
+        user.Type("Lutz");
+        user.Press(VK_RETURN);
+        user.WaitUntil([&] { return name.GetWindowText() == "Lutz"; });
+        EXPECT_TRUE(CBusyLock::IsBusy() && Listed().empty());
+        m_back->PressShutter();
+        user.WaitUntil([] { return Listed().size() == 3 && !CBusyLock::IsBusy(); });
+        EXPECT_THAT(Listed(), ElementsAre("Karin 001", "Karin 002", "Lutz 001"));
+    });
+}
+
 // Somebody types it while the last child is still being photographed.
 TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
     PhotographClass([&](User& user) {

@@ -158,8 +158,7 @@ void CPreviewWindow::GiveFormerName(const ReleasedShot& shot) {
 void CPreviewWindow::FetchReleasedShot() {
     LeaveUnasked();
     const CaptureDestination current = Companions::GetDestination();
-    const std::string formerName = GetFormerName();
-    m_meanwhile = {{current.folder, formerName.empty() ? current.name : formerName}, current};
+    m_destinationInFetch = current;
     ReleasedShot shot = m_releasedShots.empty() ? ReleasedShot{current} : m_releasedShots.front();
     CaptureDestination& taken = shot.destination;
     if (WasNextNameBegun(shot)) taken.name = shot.formerName;
@@ -167,7 +166,7 @@ void CPreviewWindow::FetchReleasedShot() {
     if (!IsSame(taken, current)) m_pThumbnailHandler->SetDestination(taken);
     const ScopeExit forget([this] {
         m_pThumbnailHandler->SetDestination({});
-        m_meanwhile.reset();
+        m_destinationInFetch.reset();
     });
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();
@@ -182,10 +181,8 @@ void CPreviewWindow::FetchReleasedShot() {
     if (!m_releasedShots.empty()) m_releasedShots.pop_front();
     if (!IsCameraMode()) return;
     const std::int32_t waiting = m_pCamera->CountWaitingPictures();
-    const bool isNextNameBegun = m_meanwhile && !IsSame(m_meanwhile->shown, Companions::GetDestination());
-    NoteReleasedShots(isNextNameBegun ? ReleasedShot{m_meanwhile->taken}
-                                      : ReleasedShot{Companions::GetDestination(), GetFormerName()},
-                      waiting);
+    NoteShotsOfLastKey(waiting);
+    NoteReleasedShots({Companions::GetDestination(), GetFormerName()}, waiting);
 }
 
 bool CPreviewWindow::FetchReleasedShots() {
@@ -203,12 +200,21 @@ bool CPreviewWindow::FetchReleasedShots() {
     return m_nLastCaptureError == 0;
 }
 
-void CPreviewWindow::NoteShotsBeforeNextName() {
-    if (!m_meanwhile || !m_pCamera || IsSame(m_meanwhile->shown, Companions::GetDestination())) return;
-    const std::optional<std::int32_t> waiting = m_pCamera->CountPicturesMeanwhile();
-    if (!waiting) return;
-    NoteReleasedShots({m_meanwhile->taken}, *waiting);
-    m_meanwhile.reset();
+void CPreviewWindow::NoteShotsBetweenKeys() {
+    if (!m_destinationInFetch || !m_pCamera) return;
+    NoteFinishedName();
+    if (IsSame(*m_destinationInFetch, Companions::GetDestination())) return;
+    if (const std::optional<std::int32_t> waiting = m_pCamera->CountPicturesMeanwhile())
+        NoteShotsOfLastKey(*waiting);
+}
+
+// What has come since then was taken before the user typed on.
+void CPreviewWindow::NoteShotsOfLastKey(std::int32_t waiting) {
+    const CaptureDestination current = Companions::GetDestination();
+    if (IsSame(*m_destinationInFetch, current)) return;
+    const bool wasFinished = m_destinationInFetch->name == m_finishedName;
+    NoteReleasedShots({*m_destinationInFetch, wasFinished ? std::string() : m_finishedName}, waiting);
+    m_destinationInFetch = current;
 }
 
 void CPreviewWindow::ScanPreview() try {

@@ -68,7 +68,7 @@ void CFreeWindows::Serve() {
     for (const CWnd* window : GetFreeWindows())
         if (WindowIsVisible(window) || window == GetRemoteServerDialog()) ServeWindow(window);
     ServeWindow(FindNameField());
-    GetApp()->GetPreviewWindow()->NoteShotsBeforeNextName();
+    GetApp()->GetPreviewWindow()->NoteShotsBetweenKeys();
     CloseToolWindows();
     // What would disturb the work is grey as long as the program is busy.
     if (CBusyLock::IsBusy()) ServeWindow(GetApp()->GetMainFrame(), WM_KEYFIRST, WM_COMMAND);

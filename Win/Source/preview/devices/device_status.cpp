@@ -143,6 +143,10 @@ std::string CPreviewWindow::GetFormerName() const {
     return IsUserInAMove(withinName) ? m_finishedName : std::string();
 }
 
+void CPreviewWindow::NoteFinishedName() {
+    if (!IsUserInAMove(kBetweenKeys)) m_finishedName = Companions::GetDestination().name;
+}
+
 void CPreviewWindow::NoteReleasedShots(const ReleasedShot& shot, std::int32_t waiting) {
     while (std::ssize(m_releasedShots) < waiting)
         m_releasedShots.push_back(shot);
@@ -157,7 +161,7 @@ std::int32_t CPreviewWindow::NoteNewReleasedShots() {
 void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
     const BackStatus previous = m_deviceWatch.SetStatus(status);
-    if (!IsUserInAMove(kBetweenKeys)) m_finishedName = Companions::GetDestination().name;
+    NoteFinishedName();
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
     if (status == BackStatus::kImageWaiting) {
         const std::int32_t waiting = NoteNewReleasedShots();
