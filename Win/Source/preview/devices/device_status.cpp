@@ -177,7 +177,11 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     } else {
         // A back that doesn't answer may still have them.
         const bool isIdle = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;
-        if (isIdle && !m_pCaptureFlow->HasFailedFetch()) m_releasedShots.clear();
+        if (isIdle && !m_pCaptureFlow->HasFailedFetch())
+            m_releasedShots.clear();
+        else if (isIdle)
+            // The photographer may go on while there is no room for the first one.
+            NoteNewReleasedShots();
     }
     if (status == BackStatus::kReadyWithFeature && m_deviceWatch.IsFirstBatteryWarning()) {
         ShowFormMessage(GetLocalizedString(

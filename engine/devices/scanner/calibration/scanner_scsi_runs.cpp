@@ -22,6 +22,7 @@ ScanStatus CScannerSCSI::BeginCalibrationScan(std::int32_t take, std::int32_t to
     if (!HasModePages()) m_link.Delay(480);
     if (!EnsureConnected()) return GetConnectionFailure();
     m_link.WaitUntilReady();
+    m_link.TakeMadeUpData();
     ResetScanCounters();
     m_shading.StopDriftMonitor();
     m_scanActive = true;
@@ -32,8 +33,9 @@ ScanStatus CScannerSCSI::BeginCalibrationScan(std::int32_t take, std::int32_t to
 }
 
 ScanStatus CScannerSCSI::FinishCalibrationScan(ScanStatus status) {
-    if (status == ScanStatus::kOK && (m_link.HasFailed() || m_link.IsStopped()))
-        status = ScanStatus::kCancelled;
+    // A picture can do with half a line of its neighbour. What follows from this one lasts.
+    const bool isTrue = !m_link.TakeMadeUpData() && !m_link.HasFailed() && !m_link.IsStopped();
+    if (status == ScanStatus::kOK && !isTrue) status = ScanStatus::kCancelled;
     m_link.GetProgress().End();
     EndScan();
     m_link.WaitUntilReady();

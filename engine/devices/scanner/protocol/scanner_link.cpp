@@ -297,6 +297,7 @@ bool CScannerLink::FinishRead() {
 // calibration lines of the picture's first ones.
 void CScannerLink::MendShortRead() {
     if (std::ranges::equal(*m_shortData, m_readData.first(m_shortData->size()))) return;
+    m_hasMadeUpData = true;
     m_dataAhead.assign(m_readData.begin(), m_readData.end());
     std::ranges::copy(*m_shortData, m_readData.begin());
 }

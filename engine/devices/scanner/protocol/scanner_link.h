@@ -8,6 +8,7 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "engine/devices/pages/mode_page.h"
@@ -70,6 +71,8 @@ public:
     bool IsStopped() const;
     // Aborted, or a sense error waits to be reported.
     bool HasFailed() const { return m_aborted || HasErrors(); }
+    // Once after a part of a line was lost, which a neighbour has lent.
+    bool TakeMadeUpData() { return std::exchange(m_hasMadeUpData, false); }
     // Forgets an abort: the scanner was expected to be away, or its absence is told in another way.
     void Resume() { m_aborted = m_lost = false; }
     // A scanner that is still there is waited for again, so that it can be tidied up.
@@ -180,6 +183,7 @@ private:
     std::optional<std::vector<std::uint8_t>> m_shortData;
     // What the scanner has sent already for the next read.
     std::vector<std::uint8_t> m_dataAhead;
+    bool m_hasMadeUpData = false;
     std::size_t m_errorsBeforeRead = 0;
     // From the first look at a pending read, and from its last repetition.
     std::optional<CTickTimer> m_busyTimer;
