@@ -152,6 +152,34 @@ private:
         if (isUpright()) ExpectSame("shot again", Take(), before);
     }
 
+    // Pulling it changes the zoom, and the next pictures take it over.
+    void ACropThatIsRemovedLeavesNothing() {
+        const auto remove = [this] {
+            if (View().HasCrop()) Choose("Edit > Deselect");
+        };
+        remove();
+        const Picture before = Look();
+        for (int crops = 1 + Roll(2); crops > 0; --crops) {
+            DrawCrop();
+            const CPoint corner = View().GetCropTracker()->GetRect().BottomRight();
+            const CPoint scrolled = View().GetScrollPosition();
+            m_user->Drag(View(), {corner.x - scrolled.x, corner.y - scrolled.y},
+                         ToView({0.5 + 0.01 * Roll(45), 0.5 + 0.01 * Roll(45)}));
+            WaitForPicture(*m_user);
+            if (IsBack() && Roll(2)) TakeNext();
+        }
+        if (Roll(2)) {
+            Show(MakeOtherCapture());
+            ShowAgain();
+        }
+        remove();
+        const Picture after = Look();
+        EXPECT_EQ(after.form, before.form) << "Broken: form without the crop";
+        // The next capture may lie otherwise.
+        const double longer = std::ranges::max(after.printed);
+        EXPECT_NEAR(longer, std::ranges::max(before.printed), 0.011) << "Broken: size without the crop";
+    }
+
     // ---- What they are made of
 
     bool IsBack() const { return m_devices.starts_with("back"); }
@@ -204,6 +232,7 @@ const RandomPhotographer::Deed RandomPhotographer::kPromises[] = {
     {"a look at another image changes nothing", &RandomPhotographer::LookAtAnotherImageChangesNothing},
     {"a batch writes the same", &RandomPhotographer::BatchWritesTheSame},
     {"the next shot shows the same", &RandomPhotographer::NextShotShowsTheSame},
+    {"a crop that is removed leaves nothing", &RandomPhotographer::ACropThatIsRemovedLeavesNothing},
 };
 
 void RandomPhotographer::KeepPromise(const Deed& promise) {
