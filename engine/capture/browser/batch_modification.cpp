@@ -510,7 +510,7 @@ bool CThumbnailHandler::UpdateCaption(const CFileSpec& renamed, const std::strin
 }
 
 void CThumbnailHandler::OnFileRenamed(const CFileSpec& from, const CFileSpec& to) {
-    if (m_pCaptureFlow) FollowRename(m_pCaptureFlow->GetTaskManager(), from, to);
+    if (m_pCaptureFlow) m_pCaptureFlow->OnFileRenamed(from, to);
     for (FollowedFiles* followed : m_followedFiles)
         std::ranges::replace_if(
             followed->files, [&](const CFileSpec& file) { return file.IsEqual(from); }, to);

@@ -227,6 +227,8 @@ public:
     void TakeOverType(const CImageDescription& description);
     void SetTemporary(bool temporary) { m_bTemporary = temporary; }
     bool IsImageJustTaken() const { return m_bHasCapture; }
+    // By the program itself: its jobs and what it remembers follow.
+    void OnFileRenamed(const CFileSpec& from, const CFileSpec& to);
     bool IsCameraReady() const { return m_bCameraReady; }
     // The reporter in the preview's status bar, or the image data's.
     CProgress& GetCaptureProgress(bool inPreview) const;

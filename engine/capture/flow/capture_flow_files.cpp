@@ -118,6 +118,11 @@ bool CCaptureFlow::LoadPicture(CRawImageFile& file) {
     return true;
 }
 
+void CCaptureFlow::OnFileRenamed(const CFileSpec& from, const CFileSpec& to) {
+    FollowRename(*m_pTaskManager, from, to);
+    if (m_lastCapture.IsEqual(from)) m_lastCapture = to;
+}
+
 void CCaptureFlow::LoadFullImage() {
     SelectCurrentImage();
     if (!m_bCurrentUnprocessed) {

@@ -454,6 +454,25 @@ TEST_F(CameraJourney, TheZoomOfAPulledCropGoesWithIt) {
     });
 }
 
+TEST_F(CameraJourney, AWhitePickedOnTheLastCaptureStaysThoughThatOneWasRenamed) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        user.Do([] {
+            CThumbnailHandler& browser = *Form().GetThumbnailHandler();
+            EXPECT_TRUE(browser.RenameImage(*browser.FindImage(Flow().GetCurrentImageSpec()), "Plate 7.qvx"));
+        });
+        WaitForPicture(user);
+        Press(user, kNeutralPicker);
+        user.Click(View(), ToView(PlaceOnSensor(GetChartPatch(0).centre)));
+        WaitForPicture(user);
+        const double cast = GetCast(ReadChartInPreview(user, PlaceOnSensor));
+        ASSERT_GT(cast, 30);
+        Press(user, kCaptureButton);
+        EXPECT_NEAR(GetCast(ReadChartInPreview(user, PlaceOnSensor)), cast, 10);
+    });
+}
+
 TEST_F(CameraJourney, APictureThatWaitsInAnotherBackGetsThatOnesWhiteBalance) {
     for (const bool isBankBack : {true, false}) {
         SCOPED_TRACE(isBankBack);
