@@ -174,7 +174,7 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
             m_pCamera->GetProtocol()->KeepWaitingImage();
         else if (!canWait)
             FetchReleasedShot();
-    } else {
+    } else if (IsCameraMode()) {
         // A back that doesn't answer may still have them.
         const bool isIdle = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;
         if (isIdle && !m_pCaptureFlow->HasFailedFetch())
