@@ -146,10 +146,7 @@ public:
 // chosen: "Day" was taken then.
 class PathCompleter : public QCompleter {
 public:
-    PathCompleter(QFileSystemModel& files, QObject* parent) : QCompleter(&files, parent), m_files(files) {
-        // Else dead keys give no accents while the list is open.
-        popup()->setAttribute(Qt::WA_InputMethodEnabled);
-    }
+    PathCompleter(QFileSystemModel& files, QObject* parent) : QCompleter(&files, parent), m_files(files) {}
 
     QString pathFromIndex(const QModelIndex& index) const override {
         const QString path = index.data(QFileSystemModel::FilePathRole).toString();

@@ -1,5 +1,6 @@
 #include "platform/window/messages/event_translator.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QContextMenuEvent>
 #include <QDropEvent>
@@ -657,6 +658,13 @@ void EventTranslator::TakeOverState(const InputEvent& input) {
     if (IsMouseMessage(input.message.message)) NoteMousePosition(input.message.pt);
 }
 
+// The list of names under a field of Qt's own dialogs. It hands on what is typed, but without this no accents
+// of dead keys.
+static void AcceptAccents(QWidget& widget) {
+    if (widget.windowType() == Qt::Popup && qobject_cast<QAbstractItemView*>(&widget))
+        widget.setAttribute(Qt::WA_InputMethodEnabled);
+}
+
 // As it comes from the desktop, before a widget has it. The program gets keys as ShortcutOverride.
 static bool IsNewPress(const QObject& receiver, const QEvent& event) {
     return event.type() == QEvent::ShortcutOverride ||
@@ -702,6 +710,9 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
             return ContextMenuEvent(widget, static_cast<QContextMenuEvent*>(event));
         case QEvent::FocusOut:
             return KeepSelectionForMenuBar(*widget, *static_cast<QFocusEvent*>(event));
+        case QEvent::Polish:
+            AcceptAccents(*widget);
+            break;
         case QEvent::Paint:
             ShowAgainAtRest(*widget, static_cast<QPaintEvent*>(event)->region());
             break;
