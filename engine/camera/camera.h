@@ -161,8 +161,9 @@ public:
     bool IsOccupied();
     // At idle time, too: as the poll, it doesn't wait long for the back.
     std::int32_t CountWaitingPictures();
-    // While one of them is fetched, and with that one. Nothing when the back can't be asked at the moment.
-    std::optional<std::int32_t> CountPicturesMeanwhile();
+    // During other work. While one of them is fetched it counts, too. Nothing when the back can't be asked at
+    // the moment.
+    std::optional<std::int32_t> CountPicturesMeanwhile(bool isFetching);
     // Taken at the camera, and not fetched yet.
     bool HasPictureOfCamera();
     // The next capture then takes a new one. False for backs that have no room for both.

@@ -36,6 +36,7 @@ class CDeviceListDialog;
 class CDeviceManagerPC;
 class CFormControls;
 class CImageDIB;
+class CImageDescription;
 class CImageSetting;
 class COleDataObject;
 class CPreview;
@@ -133,7 +134,7 @@ public:
     void OnCapture();
     // The same, whatever keys are held.
     void CaptureImage();
-    // While a shot is fetched the user may type the next name, and the photographer goes on.
+    // During other work the user may type the next name, and the photographer goes on.
     void NoteShotsBetweenKeys();
     // All that wait in the back, so that the next capture takes a new one. False when it can't.
     bool FetchReleasedShots();
@@ -199,6 +200,8 @@ public:
     bool SetRemoteShutterSpeed(std::int32_t code, std::string& reason);
     bool SetRemoteAperture(std::int32_t code, std::string& reason);
     bool SetRemoteISO(float iso, std::string& reason);
+    // Also while the back is away.
+    void RestoreCameraSetup(RemoteCaptureType type, const CImageDescription& exposure);
     bool IsCaptureTypeSupported(CaptureType type) const;
 
     // --- Image files (files/) ---
@@ -578,15 +581,19 @@ private:
     };
     // It was taken in the midst of the next name, which is nobody's yet.
     static bool WasNextNameBegun(const ReleasedShot& shot);
-    void GiveFormerName(const ReleasedShot& shot);
+    // As soon as it shows that their names were only begun: by the time they are fetched, the user may be
+    // typing the one after that.
+    void SettleNames();
+    void RenameFetchedShot(const CaptureDestination& destination);
     // Of those that wait, the last ones are new since the last call, and like this one.
     void NoteReleasedShots(const ReleasedShot& shot, std::int32_t waiting);
     // Those since the last poll belong to the destination as it stands now. Returns how many wait.
     std::int32_t NoteNewReleasedShots();
     // In the order in which the back hands them over.
     std::deque<ReleasedShot> m_releasedShots;
-    // While one of them is fetched: the destination at the last key that was typed.
-    std::optional<CaptureDestination> m_destinationInFetch;
+    // As it stood when the back was last asked for shots.
+    std::optional<CaptureDestination> m_destinationAtLook;
+    bool m_isFetching = false;
     // Of new captures, as it stood when nobody was typing.
     std::string m_finishedName;
     // That one in the midst of the next name, else empty.

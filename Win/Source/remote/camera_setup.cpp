@@ -105,12 +105,7 @@ class CUsersSetup {
 public:
     explicit CUsersSetup(CPreviewWindow& form) : m_form(form) {}
     ~CUsersSetup() {
-        if (IsAppQuitting() || !m_form.IsCameraMode()) return;
-        std::string ignored;
-        if (m_form.GetRemoteCaptureType() != m_type) m_form.SetRemoteCaptureType(m_type, ignored);
-        m_form.SetRemoteShutterSpeed(m_description.GetExposure(), ignored);
-        m_form.SetRemoteAperture(m_description.GetAperture(), ignored);
-        m_form.SetRemoteISO(m_description.GetISO(), ignored);
+        if (!IsAppQuitting() && m_form.IsCameraMode()) m_form.RestoreCameraSetup(m_type, m_description);
     }
     CUsersSetup(const CUsersSetup&) = delete;
     CUsersSetup& operator=(const CUsersSetup&) = delete;

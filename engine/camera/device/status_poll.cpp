@@ -99,9 +99,11 @@ std::int32_t CCamera::CountWaitingPictures() {
     return m_pProtocol->CountStoredImages();
 }
 
-std::optional<std::int32_t> CCamera::CountPicturesMeanwhile() {
-    if (GetBackType() != BackType::kBank || m_pProtocol->IsReading()) return std::nullopt;
-    return CountWaitingPictures() + (IsBusy() ? 0 : 1);
+std::optional<std::int32_t> CCamera::CountPicturesMeanwhile(bool isFetching) {
+    const bool isFree = !m_pProtocol->IsReading() && (isFetching || !IsBusy());
+    if (GetBackType() != BackType::kBank || !isFree) return std::nullopt;
+    // The back has let go of it before its file is listed.
+    return CountWaitingPictures() + (isFetching && !IsBusy() ? 1 : 0);
 }
 
 bool CCamera::PassOverWaitingPicture() {

@@ -14,7 +14,7 @@
 #include "engine/imagemodel/preferences/preferences.h"
 #include "platform/window/controls/list_control.h"
 #include "simulators/scanner/simulated_scanner.h"
-#include "simulators/scene/drawing.h"
+#include "tests/fuzz/random_user/numbered_scene.h"
 #include "tests/fuzz/random_user/picture_user.h"
 
 namespace {
@@ -27,97 +27,6 @@ constexpr int kScenes = 7;
 constexpr int kOtherScannersScene = 3;
 constexpr int kOtherFilmsScene = 4;
 constexpr const char* kSerials[] = {"RT1", "RT2"};
-
-// Fields of strong colours that no other number has, over the drawn scene.
-class NumberedScene final : public CScene {
-public:
-    explicit NumberedScene(int number) : m_number(static_cast<std::uint32_t>(number)) {}
-
-    float GetWidth() const override { return m_drawn->GetWidth(); }
-    void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const override {
-        m_drawn->Render(first, step, pixels);
-        for (std::size_t i = 0; i < pixels.size(); ++i) {
-            const auto index = static_cast<float>(i);
-            pixels[i] =
-                Mix(pixels[i], GetColour({first.x + index * step.x, first.y + index * step.y}), 0.75f);
-        }
-    }
-    SceneColour GetColour(ScenePoint point) const {
-        constexpr float fieldsInHeight = 5;
-        const auto column = static_cast<std::uint32_t>((point.x + 1) * fieldsInHeight);
-        const auto row = static_cast<std::uint32_t>((point.y + 1) * fieldsInHeight);
-        const std::uint32_t seed = Hash(m_number, 64 * row + column);
-        return {0.1f + 0.9f * Random(seed, 1), 0.1f + 0.9f * Random(seed, 2), 0.1f + 0.9f * Random(seed, 3)};
-    }
-
-private:
-    const std::uint32_t m_number;
-    const std::shared_ptr<const CScene> m_drawn = GetDrawnScene();
-};
-
-double Correlate(const Fields& first, const Fields& second) {
-    double products = 0, firstSquares = 0, secondSquares = 0;
-    for (int channel = 0; channel < 3; ++channel) {
-        const auto getMean = [channel](const Fields& fields) {
-            double sum = 0;
-            for (const Rgb& field : fields)
-                sum += field[channel];
-            return sum / static_cast<double>(fields.size());
-        };
-        const double firstMean = getMean(first), secondMean = getMean(second);
-        for (std::size_t field = 0; field < first.size(); ++field) {
-            const double a = first[field][channel] - firstMean, b = second[field][channel] - secondMean;
-            products += a * b;
-            firstSquares += a * a;
-            secondSquares += b * b;
-        }
-    }
-    return products / std::sqrt(firstSquares * secondSquares + 1);
-}
-
-// Mirrored for odd ways, then turned by quarters.
-Fields Orient(const Fields& fields, int way) {
-    Fields oriented;
-    for (int row = 0; row < kFields; ++row) {
-        for (int column = 0; column < kFields; ++column) {
-            int x = way % 2 ? kFields - 1 - column : column, y = row;
-            for (int turn = way / 2; turn > 0; --turn)
-                std::tie(x, y) = std::pair(y, kFields - 1 - x);
-            oriented.push_back(fields[y * kFields + x]);
-        }
-    }
-    return oriented;
-}
-double CorrelateInAnyOrientation(const Fields& first, const Fields& second) {
-    double best = -1;
-    for (int way = 0; way < 8; ++way)
-        best = std::max(best, Correlate(first, Orient(second, way)));
-    return best;
-}
-
-// The whole picture, whose longer side is that many times the shorter one.
-Fields GetFieldsOfScene(int number, double aspect) {
-    const NumberedScene scene(number);
-    constexpr int samples = 8;
-    Fields fields;
-    for (int row = 0; row < kFields; ++row) {
-        for (int column = 0; column < kFields; ++column) {
-            Rgb sum{};
-            for (int sample = 0; sample < samples * samples; ++sample) {
-                const double x = (column + (sample % samples + 0.5) / samples) / kFields - 0.5;
-                const double y = (row + (sample / samples + 0.5) / samples) / kFields;
-                const SceneColour colour = scene.GetColour(
-                    {scene.GetWidth() / 2 + static_cast<float>(x * aspect), static_cast<float>(y)});
-                for (int channel = 0; channel < 3; ++channel)
-                    sum[channel] += static_cast<int>(255 * std::sqrt(colour[channel]));
-            }
-            for (int& level : sum)
-                level /= samples * samples;
-            fields.push_back(sum);
-        }
-    }
-    return fields;
-}
 
 struct Material {
     const char* name;
@@ -398,16 +307,7 @@ private:
     }
     int GetScene(int place) const { return GetScene(place, m_scanner, m_films[m_scanner]); }
     void ExpectScene(const std::string& what, const Fields& fields, int expected) {
-        double best = -1;
-        int found = -1;
-        for (int scene = 0; scene < kScenes; ++scene) {
-            for (const double aspect : {1.0, 1.34, 1.5}) {
-                const double likeness = CorrelateInAnyOrientation(fields, GetFieldsOfScene(scene, aspect));
-                if (likeness <= best) continue;
-                best = likeness;
-                found = scene;
-            }
-        }
+        const auto [found, best] = FindScene(fields, kScenes);
         m_user->SavePicture("lab" + std::to_string(m_steps));
         EXPECT_EQ(found, expected) << "Broken: " << what << " shows another picture";
         EXPECT_GT(best, 0.85) << "Broken: " << what << " has other colours";

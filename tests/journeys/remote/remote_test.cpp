@@ -559,6 +559,27 @@ TEST_F(RemoteJourney, AShotRightAfterAChangeAtTheBackHasTheClientsExposure) {
     });
 }
 
+TEST_F(RemoteJourney, ThePersonsExposureComesBackThoughTheCableWasPulledInAClientsShot) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        const CEventGetCameraSetupResponse before = GetSetup(*client);
+        m_back->SetShotFilter([this](Shot&, auto&&...) { m_back->Unplug(); });
+        Wish wish = IntoShoot("Vase");
+        wish.m_nShutterSpeed = CodeOf(before.m_ShutterSpeeds, "1/500");
+        wish.m_nCaptureType = RemoteCaptureType::kMultiShot;
+        ASSERT_NE(wish.m_nShutterSpeed, before.m_nCurrentShutterSpeed);
+        client->Send(kMultiShot, std::move(wish));
+        EXPECT_NE(client->Receive()->m_lLumiVistaErrorCode, eErrorOK);
+        m_back->SetShotFilter({});
+        m_back->Plug();
+        user.WaitUntil([] { return Form().IsCameraInUse() && Form().CanCapture(); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(GetImageDescription()->GetExposure(), before.m_nCurrentShutterSpeed);
+        EXPECT_EQ(GetImageDescription()->GetCaptureType(), CaptureType::kSingleShot);
+    });
+}
+
 TEST_F(RemoteJourney, AClientGetsAPictureOfItsOwnBesideThoseOfThePhotographer) {
     Run([&](User& user) {
         StartServer(user);

@@ -17,6 +17,7 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
 #include "common/scope_exit.h"
+#include "common/scoped_value.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
@@ -146,10 +147,15 @@ static bool IsSame(const CaptureDestination& one, const CaptureDestination& othe
     return one.name == other.name && one.folder.IsEqual(other.folder);
 }
 
-void CPreviewWindow::GiveFormerName(const ReleasedShot& shot) {
+void CPreviewWindow::SettleNames() {
+    for (ReleasedShot& shot : m_releasedShots)
+        if (WasNextNameBegun(shot)) shot.destination.name = std::exchange(shot.formerName, "");
+}
+
+void CPreviewWindow::RenameFetchedShot(const CaptureDestination& destination) {
     CRawImageFile* const image = m_pThumbnailHandler->FindImage(m_pCaptureFlow->GetCurrentImageSpec());
     if (!image) return;
-    m_pThumbnailHandler->SetDestination(CaptureDestination{shot.destination.folder, shot.formerName});
+    m_pThumbnailHandler->SetDestination(destination);
     m_pThumbnailHandler->RenameImage(*image, m_pThumbnailHandler->GetNewImageFileSpec().GetName());
 }
 
@@ -158,16 +164,14 @@ void CPreviewWindow::GiveFormerName(const ReleasedShot& shot) {
 void CPreviewWindow::FetchReleasedShot() {
     LeaveUnasked();
     const CaptureDestination current = Companions::GetDestination();
-    m_destinationInFetch = current;
-    ReleasedShot shot = m_releasedShots.empty() ? ReleasedShot{current} : m_releasedShots.front();
-    CaptureDestination& taken = shot.destination;
-    if (WasNextNameBegun(shot)) taken.name = shot.formerName;
+    m_destinationAtLook = current;
+    const ScopedValue fetching(m_isFetching, true);
+    if (m_releasedShots.empty()) m_releasedShots.push_back({current});
+    SettleNames();
+    CaptureDestination taken = m_releasedShots.front().destination;
     if (!FileOrFolderExists(taken.folder.GetFullPath())) taken.folder = current.folder;
     if (!IsSame(taken, current)) m_pThumbnailHandler->SetDestination(taken);
-    const ScopeExit forget([this] {
-        m_pThumbnailHandler->SetDestination({});
-        m_destinationInFetch.reset();
-    });
+    const ScopeExit forget([this] { m_pThumbnailHandler->SetDestination({}); });
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();
     CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });
@@ -177,8 +181,12 @@ void CPreviewWindow::FetchReleasedShot() {
         return;
     }
     // A back that has room for one only couldn't wait for the next letters.
-    if (WasNextNameBegun(shot)) GiveFormerName(shot);
-    if (!m_releasedShots.empty()) m_releasedShots.pop_front();
+    SettleNames();
+    if (!m_releasedShots.empty()) {
+        const std::string& name = m_releasedShots.front().destination.name;
+        if (name != taken.name) RenameFetchedShot({taken.folder, name});
+        m_releasedShots.pop_front();
+    }
     if (!IsCameraMode()) return;
     const std::int32_t waiting = m_pCamera->CountWaitingPictures();
     NoteShotsOfLastKey(waiting);
@@ -201,20 +209,21 @@ bool CPreviewWindow::FetchReleasedShots() {
 }
 
 void CPreviewWindow::NoteShotsBetweenKeys() {
-    if (!m_destinationInFetch || !m_pCamera) return;
+    if (!m_destinationAtLook || !m_pCamera || !IsCameraMode()) return;
     NoteFinishedName();
-    if (IsSame(*m_destinationInFetch, Companions::GetDestination())) return;
-    if (const std::optional<std::int32_t> waiting = m_pCamera->CountPicturesMeanwhile())
+    if (IsSame(*m_destinationAtLook, Companions::GetDestination())) return;
+    if (const std::optional<std::int32_t> waiting = m_pCamera->CountPicturesMeanwhile(m_isFetching))
         NoteShotsOfLastKey(*waiting);
 }
 
 // What has come since then was taken before the user typed on.
 void CPreviewWindow::NoteShotsOfLastKey(std::int32_t waiting) {
     const CaptureDestination current = Companions::GetDestination();
-    if (IsSame(*m_destinationInFetch, current)) return;
-    const bool wasFinished = m_destinationInFetch->name == m_finishedName;
-    NoteReleasedShots({*m_destinationInFetch, wasFinished ? std::string() : m_finishedName}, waiting);
-    m_destinationInFetch = current;
+    if (IsSame(*m_destinationAtLook, current)) return;
+    const bool wasFinished = m_destinationAtLook->name == m_finishedName;
+    NoteReleasedShots({*m_destinationAtLook, wasFinished ? std::string() : m_finishedName}, waiting);
+    m_destinationAtLook = current;
+    SettleNames();
 }
 
 void CPreviewWindow::ScanPreview() try {

@@ -1,5 +1,6 @@
 // The camera's settings as remote clients read and change them: the Type combo's, and the exposure window's.
 
+#include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/remote/events.h"
@@ -130,4 +131,18 @@ bool CPreviewWindow::SetRemoteAperture(std::int32_t code, std::string& reason) {
 bool CPreviewWindow::SetRemoteISO(float iso, std::string& reason) {
     return SetValue(*this, &CExposureWindow::SetIso, iso, GetLocalizedString("Unsupported ISO value!", 41843),
                     reason);
+}
+
+void CPreviewWindow::RestoreCameraSetup(RemoteCaptureType type, const CImageDescription& exposure) {
+    std::string ignored;
+    if (GetRemoteCaptureType() != type && !SetRemoteCaptureType(type, ignored))
+        ChooseCaptureType(ToCaptureType(type), type == RemoteCaptureType::kPreview);
+    const bool isSet = SetRemoteShutterSpeed(exposure.GetExposure(), ignored) &
+                       SetRemoteAperture(exposure.GetAperture(), ignored) &
+                       SetRemoteISO(exposure.GetISO(), ignored);
+    if (isSet || !m_pCamera) return;
+    GetImageDescription()->TakeOverExposure(exposure);
+    m_pCamera->SetShutterIndex(exposure.GetExposure());
+    m_pCamera->SetAperture(exposure.GetAperture());
+    m_pCamera->SetExposureScale(exposure.GetISO());
 }

@@ -155,6 +155,7 @@ void CPreviewWindow::NoteReleasedShots(const ReleasedShot& shot, std::int32_t wa
 std::int32_t CPreviewWindow::NoteNewReleasedShots() {
     const std::int32_t waiting = std::max(m_pCamera->CountWaitingPictures(), 1);
     NoteReleasedShots({Companions::GetDestination(), GetFormerName()}, waiting);
+    SettleNames();
     return waiting;
 }
 
@@ -162,6 +163,7 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
     const BackStatus previous = m_deviceWatch.SetStatus(status);
     NoteFinishedName();
+    m_destinationAtLook = Companions::GetDestination();
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
     if (status == BackStatus::kImageWaiting) {
         const std::int32_t waiting = NoteNewReleasedShots();

@@ -1,0 +1,82 @@
+#include "tests/fuzz/random_user/numbered_scene.h"
+
+#include <cmath>
+
+namespace {
+
+double Correlate(const Fields& first, const Fields& second) {
+    double products = 0, firstSquares = 0, secondSquares = 0;
+    for (int channel = 0; channel < 3; ++channel) {
+        const auto getMean = [channel](const Fields& fields) {
+            double sum = 0;
+            for (const Rgb& field : fields)
+                sum += field[channel];
+            return sum / static_cast<double>(fields.size());
+        };
+        const double firstMean = getMean(first), secondMean = getMean(second);
+        for (std::size_t field = 0; field < first.size(); ++field) {
+            const double a = first[field][channel] - firstMean, b = second[field][channel] - secondMean;
+            products += a * b;
+            firstSquares += a * a;
+            secondSquares += b * b;
+        }
+    }
+    return products / std::sqrt(firstSquares * secondSquares + 1);
+}
+
+// Mirrored for odd ways, then turned by quarters.
+Fields Orient(const Fields& fields, int way) {
+    Fields oriented;
+    for (int row = 0; row < kFields; ++row) {
+        for (int column = 0; column < kFields; ++column) {
+            int x = way % 2 ? kFields - 1 - column : column, y = row;
+            for (int turn = way / 2; turn > 0; --turn)
+                std::tie(x, y) = std::pair(y, kFields - 1 - x);
+            oriented.push_back(fields[y * kFields + x]);
+        }
+    }
+    return oriented;
+}
+// The whole picture, whose longer side is that many times the shorter one.
+Fields GetFieldsOfScene(int number, double aspect) {
+    const NumberedScene scene(number);
+    constexpr int samples = 8;
+    Fields fields;
+    for (int row = 0; row < kFields; ++row) {
+        for (int column = 0; column < kFields; ++column) {
+            Rgb sum{};
+            for (int sample = 0; sample < samples * samples; ++sample) {
+                const double x = (column + (sample % samples + 0.5) / samples) / kFields - 0.5;
+                const double y = (row + (sample / samples + 0.5) / samples) / kFields;
+                const SceneColour colour = scene.GetColour(
+                    {scene.GetWidth() / 2 + static_cast<float>(x * aspect), static_cast<float>(y)});
+                for (int channel = 0; channel < 3; ++channel)
+                    sum[channel] += static_cast<int>(255 * std::sqrt(colour[channel]));
+            }
+            for (int& level : sum)
+                level /= samples * samples;
+            fields.push_back(sum);
+        }
+    }
+    return fields;
+}
+
+}  // namespace
+
+double CorrelateInAnyOrientation(const Fields& first, const Fields& second) {
+    double best = -1;
+    for (int way = 0; way < 8; ++way)
+        best = std::max(best, Correlate(first, Orient(second, way)));
+    return best;
+}
+
+FoundScene FindScene(const Fields& fields, int count) {
+    FoundScene best;
+    for (int scene = 0; scene < count; ++scene) {
+        for (const double aspect : {1.0, 1.34, 1.5}) {
+            const double likeness = CorrelateInAnyOrientation(fields, GetFieldsOfScene(scene, aspect));
+            if (likeness > best.likeness) best = {scene, likeness};
+        }
+    }
+    return best;
+}

@@ -1,0 +1,42 @@
+// Scenes that can be told apart in any picture of them, whatever was done to it.
+#pragma once
+
+#include "simulators/scene/drawing.h"
+#include "tests/fuzz/random_user/picture_user.h"
+
+// Fields of strong colours that no other number has, over the drawn scene.
+class NumberedScene final : public CScene {
+public:
+    explicit NumberedScene(int number) : m_number(static_cast<std::uint32_t>(number)) {}
+
+    float GetWidth() const override { return m_drawn->GetWidth(); }
+    void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const override {
+        m_drawn->Render(first, step, pixels);
+        for (std::size_t i = 0; i < pixels.size(); ++i) {
+            const auto index = static_cast<float>(i);
+            pixels[i] =
+                Mix(pixels[i], GetColour({first.x + index * step.x, first.y + index * step.y}), 0.75f);
+        }
+    }
+    SceneColour GetColour(ScenePoint point) const {
+        constexpr float fieldsInHeight = 5;
+        const auto column = static_cast<std::uint32_t>((point.x + 1) * fieldsInHeight);
+        const auto row = static_cast<std::uint32_t>((point.y + 1) * fieldsInHeight);
+        const std::uint32_t seed = Hash(m_number, 64 * row + column);
+        return {0.1f + 0.9f * Random(seed, 1), 0.1f + 0.9f * Random(seed, 2), 0.1f + 0.9f * Random(seed, 3)};
+    }
+
+private:
+    const std::uint32_t m_number;
+    const std::shared_ptr<const CScene> m_drawn = GetDrawnScene();
+};
+
+// 1 for the same fields, also in other colours.
+double CorrelateInAnyOrientation(const Fields& first, const Fields& second);
+
+struct FoundScene {
+    int number = -1;
+    double likeness = -1;
+};
+// Of those below `count`.
+FoundScene FindScene(const Fields& fields, int count);
