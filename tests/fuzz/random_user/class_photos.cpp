@@ -1,6 +1,7 @@
 // A seeded photographer at the camera, beside somebody who types the names, looks at older pictures and crops
-// them. Every child is another scene, so each file shows whether it has the name of the moment in which it was
-// taken. See `run` in this folder.
+// them. Every child is another scene, so each file shows whether it has the name of the moment in which it
+// was taken. See `run` in this folder.
+#include <chrono>
 #include <filesystem>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
@@ -50,10 +51,12 @@ private:
             WaitForAll();
             m_user->Click(m_user->Control(*GetApp()->GetBrowserWindow(), kNameField));
         }
+        Pause();
         m_user->Press('A', User::kControl);
         m_user->Type(kChildren[m_child]);
         if (Roll(2)) m_user->Press(VK_RETURN);
         m_user->WaitUntil([&] { return field.GetWindowText() == kChildren[m_child]; });
+        Pause();
     }
 
     void Shoot() {
@@ -95,6 +98,12 @@ private:
 
     // ---- What they are made of
 
+    // Nobody types faster, and the program looks at the back meanwhile.
+    void Pause() {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(600);
+        m_user->WaitUntil([&] { return std::chrono::steady_clock::now() > end; });
+    }
+
     int CountShots() const {
         int count = 0;
         for (const int shots : m_shots)
@@ -110,8 +119,7 @@ private:
         return files;
     }
     void WaitForAll() {
-        m_user->WaitUntil(
-            [this] { return std::ssize(ListFiles()) >= CountShots() && !CBusyLock::IsBusy(); });
+        m_user->WaitUntil([this] { return std::ssize(ListFiles()) >= CountShots() && !CBusyLock::IsBusy(); });
         WaitForPicture(*m_user);
     }
     void ExpectChild(const std::string& file) {
