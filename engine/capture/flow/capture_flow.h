@@ -458,6 +458,8 @@ private:
         CaptureResult result;
         std::int32_t waitingPictures;
         std::int32_t cameraType;
+        // Where new pictures went.
+        std::string folder;
         bool wasRetried = false;
         // The retry has been announced, and has not run yet.
         bool isRetrying = false;
@@ -487,6 +489,8 @@ private:
     CFileSpec ReserveNewImage() const;
     bool KeepCaptureToSave();
     CaptureResult RunFetch(bool temporary, bool& isReported);
+    // Which has made a fetch fail, and is still there.
+    bool HasObstacleOnDisk(CaptureResult failure) const;
     bool HoldsBackWaitingPicture();
     void PrepareCamera(const CPlanesLease& planes, bool temporary);
     CaptureResult ShootInto(const CPlanesLease& planes, const CFileSpec& target);

@@ -128,7 +128,9 @@ CaptureResult CCaptureFlow::RunFetch(bool temporary, bool& isReported) {
     // A spoilt picture has been dropped, and the next one gets its own attempts.
     const std::int32_t waiting = m_pCamera->GetProtocol()->CountStoredImages();
     if (waiting < waitingBefore) return result;
-    m_failedFetch = FailedFetch{result, waiting, m_preferences.GetCameraType(), before && before->wasRetried};
+    m_failedFetch =
+        FailedFetch{result, waiting, m_preferences.GetCameraType(),
+                    m_pThumbnailHandler->GetNewImageFileSpec().GetPath(), before && before->wasRetried};
     isReported = before && before->isRetrying && before->result == result;
     return result;
 }
@@ -369,13 +371,31 @@ BackStatus CCaptureFlow::PollCameraStatus() {
     return BackStatus::kReady;
 }
 
+bool CCaptureFlow::HasObstacleOnDisk(CaptureResult failure) const {
+    if (failure == CaptureResult::kNoDiskSpace)
+        return !HasRoomFor(m_pCamera->EstimateCaptureFileSize(CaptureType::kSingleShot));
+    if (failure != CaptureResult::kNotWritten) return false;
+    try {
+        // It vanishes without a name.
+        (void)gStreamFactory->MakeNewFile(m_pThumbnailHandler->GetNewImageFileSpec());
+        return false;
+    } catch (const std::exception&) {
+        return true;
+    }
+}
+
 // With a message at every poll the user could not remove its cause. A failed fetch is retried once, and then
 // again only when there is room on the disk, another camera model, or another picture.
 bool CCaptureFlow::HoldsBackWaitingPicture() {
     const std::int32_t cameraType = m_preferences.GetCameraType();
     if (!m_failedFetch && cameraType != kBodyNone) return false;
-    const bool needsRoom = m_failedFetch && m_failedFetch->result == CaptureResult::kNoDiskSpace;
-    if (needsRoom && !HasRoomFor(m_pCamera->EstimateCaptureFileSize(CaptureType::kSingleShot))) {
+    // A back that holds one picture takes no other one before it is fetched.
+    const bool canWrite = m_failedFetch && m_failedFetch->result != CaptureResult::kNoCameraBody;
+    if (canWrite && m_failedFetch->folder != m_pThumbnailHandler->GetNewImageFileSpec().GetPath()) {
+        m_failedFetch.reset();
+        return false;
+    }
+    if (m_failedFetch && HasObstacleOnDisk(m_failedFetch->result)) {
         m_failedFetch->wasRetried = false;
         return true;
     }
@@ -389,7 +409,7 @@ bool CCaptureFlow::HoldsBackWaitingPicture() {
     m_failedFetch.reset();
     // Without a camera model the preview window asks for one, and doesn't call Capture.
     if (cameraType == kBodyNone) {
-        m_failedFetch = FailedFetch{CaptureResult::kNoCameraBody, waiting, cameraType, true};
+        m_failedFetch = FailedFetch{CaptureResult::kNoCameraBody, waiting, cameraType, "", true};
         m_pCamera->GetProtocol()->KeepWaitingImage();
     }
     return false;
