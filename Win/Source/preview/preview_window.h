@@ -596,6 +596,10 @@ private:
     bool m_isFetching = false;
     // Of new captures, as it stood when nobody was typing.
     std::string m_finishedName;
+    // The person's, after a client's shot. A back that holds another picture takes no settings, and would
+    // tell of the client's as if somebody had chosen them there.
+    std::unique_ptr<CImageDescription> m_exposureForBack;
+    void GiveExposureToBack(bool wasReplaced);
     // That one in the midst of the next name, else empty.
     std::string GetFormerName() const;
     void NoteFinishedName();

@@ -1,4 +1,5 @@
 // A client on loopback works the whole program.
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 
@@ -577,6 +578,36 @@ TEST_F(RemoteJourney, ThePersonsExposureComesBackThoughTheCableWasPulledInAClien
         user.WaitUntilIdle();
         EXPECT_EQ(GetImageDescription()->GetExposure(), before.m_nCurrentShutterSpeed);
         EXPECT_EQ(GetImageDescription()->GetCaptureType(), CaptureType::kSingleShot);
+    });
+}
+
+// The photographer has pressed the release at that moment, and later the cable is out.
+TEST_F(RemoteJourney, ABackThatComesAgainBringsNoExposureOfAClient) {
+    Run([&](User& user) {
+        const auto pause = [&user](int milliseconds) {
+            const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+            user.WaitUntil([&] { return std::chrono::steady_clock::now() > end; });
+        };
+        StartServer(user);
+        const auto client = Call(user);
+        const CEventGetCameraSetupResponse before = GetSetup(*client);
+        m_back->SetShotFilter([this, isPressed = false](Shot&, auto&&...) mutable {
+            if (!std::exchange(isPressed, true)) m_back->PressShutter();
+        });
+        Wish wish = IntoShoot("Vase");
+        wish.m_nShutterSpeed = CodeOf(before.m_ShutterSpeeds, "1/500");
+        client->Send(kSingleShot, std::move(wish));
+        ExpectSuccess(client->Receive());
+        user.WaitUntil([this] { return ListQvx(HostInHome("Pictures/Scratchpad")).size() == 1; });
+        WaitForPicture(user);
+        user.WaitUntil([] { return Form().PollDeviceStatus() == BackStatus::kReady; });
+        user.Do([] { Form().HandleDeviceStatus(BackStatus::kReady); });
+        m_back->Unplug();
+        pause(1200);
+        m_back->Plug();
+        user.WaitUntil([] { return Form().IsCameraInUse() && Form().CanCapture(); });
+        pause(4000);
+        EXPECT_EQ(GetImageDescription()->GetExposure(), before.m_nCurrentShutterSpeed);
     });
 }
 

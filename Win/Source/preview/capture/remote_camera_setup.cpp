@@ -137,12 +137,20 @@ void CPreviewWindow::RestoreCameraSetup(RemoteCaptureType type, const CImageDesc
     std::string ignored;
     if (GetRemoteCaptureType() != type && !SetRemoteCaptureType(type, ignored))
         ChooseCaptureType(ToCaptureType(type), type == RemoteCaptureType::kPreview);
-    const bool isSet = SetRemoteShutterSpeed(exposure.GetExposure(), ignored) &
-                       SetRemoteAperture(exposure.GetAperture(), ignored) &
-                       SetRemoteISO(exposure.GetISO(), ignored);
-    if (isSet || !m_pCamera) return;
+    SetRemoteShutterSpeed(exposure.GetExposure(), ignored);
+    SetRemoteAperture(exposure.GetAperture(), ignored);
+    SetRemoteISO(exposure.GetISO(), ignored);
+    m_exposureForBack = std::make_unique<CImageDescription>(exposure);
     GetImageDescription()->TakeOverExposure(exposure);
-    m_pCamera->SetShutterIndex(exposure.GetExposure());
-    m_pCamera->SetAperture(exposure.GetAperture());
-    m_pCamera->SetExposureScale(exposure.GetISO());
+}
+
+void CPreviewWindow::GiveExposureToBack(bool wasReplaced) {
+    const std::unique_ptr<CImageDescription> exposure = std::exchange(m_exposureForBack, nullptr);
+    if (!exposure || !m_pCamera) return;
+    // Otherwise the person may have chosen another one since.
+    CImageDescription& description = *GetImageDescription();
+    if (wasReplaced) description.TakeOverExposure(*exposure);
+    m_pCamera->SetShutterIndex(description.GetExposure());
+    m_pCamera->SetAperture(description.GetAperture());
+    m_pCamera->SetExposureScale(description.GetISO());
 }

@@ -179,6 +179,8 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     } else if (IsCameraMode()) {
         // A back that doesn't answer may still have them.
         const bool isIdle = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;
+        const bool wasReplaced = status == BackStatus::kSettingsTakenOver;
+        if (isIdle || wasReplaced) GiveExposureToBack(wasReplaced);
         if (isIdle && !m_pCaptureFlow->HasFailedFetch())
             m_releasedShots.clear();
         else if (isIdle)
