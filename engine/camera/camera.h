@@ -310,7 +310,8 @@ public:
     CFileSpec GetCalibrationFileSpec(std::int32_t serial, CalibrationFile kind) const;
     std::unique_ptr<CStream> OpenCalibrationFile(std::int32_t serial, CalibrationFile kind,
                                                  CalibrationFileUse access);
-    void LoadCalibrationFiles(std::int32_t serial, CProgress* progress);
+    // Without the custom white for a picture from before it, which may be of another lens or light.
+    void LoadCalibrationFiles(std::int32_t serial, CProgress* progress, bool withCustomWhite = true);
     void WaitForPreparation();
     bool IsCalibrationLoadedFor(std::int32_t serial);
     std::int32_t GetLoadedCalibrationSerial() const { return m_nLoadedCalibrationSerial; }
@@ -324,8 +325,6 @@ public:
     bool HasCustomWhite() const;
     // Of that back; empty without one.
     CDateTime GetDateOfCustomWhite(std::int32_t serial) const;
-    // For a picture of a bank back from before it, which may be of another lens or light.
-    void LoadCalibrationBeforeWhite(std::int32_t serial);
 
     void PrepareBlackCalibration(const CPlanesLease& planes, CProgress* progress);
     // Of a bank back, in a new dark frame.

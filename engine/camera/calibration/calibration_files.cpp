@@ -81,7 +81,7 @@ std::unique_ptr<CStream> CCamera::OpenCalibrationFile(std::int32_t serial, Calib
     return fetch && kind == CalibrationFile::kOldGainMap ? FetchCCDFile() : nullptr;
 }
 
-void CCamera::LoadCalibrationFiles(std::int32_t serial, CProgress* progress) {
+void CCamera::LoadCalibrationFiles(std::int32_t serial, CProgress* progress, bool withCustomWhite) {
     if (!m_pRawProcessor) return;
     CRawProcessor& processor = *m_pRawProcessor;
     processor.LoadCalibrations(
@@ -94,7 +94,7 @@ void CCamera::LoadCalibrationFiles(std::int32_t serial, CProgress* progress) {
         SetFlag(kCalibrationsPrepared, false);
         return;
     }
-    LoadCustomWhite(serial);
+    if (withCustomWhite) LoadCustomWhite(serial);
     processor.ReadColumnCorrection(
         OpenCalibrationFile(serial, CalibrationFile::kColumns, CalibrationFileUse::kRead).get());
     processor.GetColumnCorrection().ClearChanged();
@@ -307,10 +307,4 @@ void CCamera::RestoreGainMap() {
         // With the defects that only a dark frame shows.
         LoadCalibrationFiles(m_nCalibratedSerial, nullptr);
     }
-}
-
-void CCamera::LoadCalibrationBeforeWhite(std::int32_t serial) {
-    auto white = m_customWhites.extract(serial);
-    LoadCalibrationFiles(serial, nullptr);
-    m_customWhites.insert(std::move(white));
 }

@@ -1,8 +1,8 @@
 #include "engine/capture/export/back_image_exporter.h"
-#include "common/scope_exit.h"
 
 #include <exception>
 
+#include "common/scope_exit.h"
 #include "engine/backstorage/correction/binned_preview.h"
 #include "engine/backstorage/correction/calibration_set.h"
 #include "engine/backstorage/correction/raw_corrector.h"
@@ -147,7 +147,7 @@ ExportResult CBackImageExporter::ExportShot(CRawImageFile& file, CY58_ImageData 
         parts.Choose(0.7, 1);
     }
     const bool isBeforeWhite = IsBeforeCustomWhite(image);
-    if (isBeforeWhite) m_camera->LoadCalibrationBeforeWhite(image.serial);
+    if (isBeforeWhite) m_camera->LoadCalibrationFiles(image.serial, nullptr, false);
     const ScopeExit restoreWhite([&] {
         if (isBeforeWhite) m_camera->LoadCalibrationFiles(image.serial, nullptr);
     });

@@ -560,6 +560,7 @@ bool EventTranslator::TextEvent(QWidget* receiver, QInputMethodEvent* event) {
     s_lastPress = {GetTickCount64(), true};
     m_composed.push_back({std::unique_ptr<QEvent>(event->clone()), receiver, GetTimeOfLastKey()});
     event->accept();
+    // Other display systems tell no time, and keep the order themselves.
     HandOverComposed(0);
     HandOverComposedAtRest();
     return true;

@@ -397,15 +397,12 @@ TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
 }
 
 // It has room for one picture only, so its shots can't wait for the end of the name.
-TEST_F(BrowserJourney, AShotOfTheEditionBackHasNoHalfName) {
+TEST_F(ClassPhotos, AShotOfTheEditionBackHasNoHalfName) {
     CSimulatedEditionBack* back = nullptr;
     Connect([&](SimulatedDevices& devices) {
         back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
     });
-    Run([&](User& user) {
-        WaitForBack(user);
-        user.Choose("File > Close", &Import());
-        ChooseFolder(user, MakeFolder("class", {}));
+    PhotographClass([&](User& user) {
         CWnd& name = user.Control(Browser(), kNameField);
         user.Enter(name, "Anna");
         user.WaitUntil([&] {
@@ -427,15 +424,12 @@ TEST_F(BrowserJourney, AShotOfTheEditionBackHasNoHalfName) {
     });
 }
 
-TEST_F(BrowserJourney, AShotEndsTheCropThatIsBeingDrawnAndIsThere) {
+TEST_F(ClassPhotos, AShotEndsTheCropThatIsBeingDrawnAndIsThere) {
     CSimulatedEditionBack* back = nullptr;
     Connect([&](SimulatedDevices& devices) {
         back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
     });
-    Run([&](User& user) {
-        WaitForBack(user);
-        user.Choose("File > Close", &Import());
-        ChooseFolder(user, MakeFolder("class", {}));
+    PhotographClass([&](User& user) {
         const auto shoot = [&](std::size_t count) {
             back->PressShutter();
             user.WaitUntil([&] { return Listed().size() == count && !CBusyLock::IsBusy(); });

@@ -31,6 +31,7 @@
 #include "simulators/back/edition_back.h"
 #include "simulators/back/old_back.h"
 #include "simulators/scanner/simulated_scanner.h"
+#include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/program/studio.h"
 
 namespace {
@@ -458,9 +459,15 @@ TEST_F(CameraJourney, AWhitePickedOnTheLastCaptureStaysThoughThatOneWasRenamed) 
     Run([&](User& user) {
         WaitForBack(user);
         Press(user, kCaptureButton);
-        user.Do([] {
+        user.Do([&] {
             CThumbnailHandler& browser = *Form().GetThumbnailHandler();
             EXPECT_TRUE(browser.RenameImage(*browser.FindImage(Flow().GetCurrentImageSpec()), "Plate 7.qvx"));
+            // A look at another picture lies between.
+            const CFileSpec renamed = Flow().GetCurrentImageSpec();
+            const CFileSpec other = MakeFileSpec(InHome("other.qvx"));
+            TestCapture().Write(other);
+            Form().ShowImage(other);
+            Form().ShowImage(renamed);
         });
         WaitForPicture(user);
         Press(user, kNeutralPicker);

@@ -150,7 +150,7 @@ void CPreviewWindow::GiveExposureToBack(bool wasReplaced) {
     // Otherwise the person may have chosen another one since.
     CImageDescription& description = *GetImageDescription();
     if (wasReplaced) description.TakeOverExposure(*exposure);
-    m_pCamera->SetShutterIndex(description.GetExposure());
-    m_pCamera->SetAperture(description.GetAperture());
+    if (m_pCamera->BodyHasShutterControl()) m_pCamera->SetShutterIndex(description.GetExposure());
+    if (m_pCamera->BodyHasApertureControl()) m_pCamera->SetAperture(description.GetAperture());
     m_pCamera->SetExposureScale(description.GetISO());
 }
