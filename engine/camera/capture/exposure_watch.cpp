@@ -1,8 +1,10 @@
 #include "engine/camera/capture/exposure_watch.h"
 
+#include <utility>
+
 #include "engine/camera/protocol/camera_back_protocol.h"
 
-ExposureWatch::ExposureWatch(CCameraBackProtocol& back) : m_back(back) {
+ExposureWatch::ExposureWatch(CCameraBackProtocol& back) : m_back(&back) {
     if (back.GetBackType() != BackType::kEdition) return;
     // The first status may tell of the shot that is about to be fetched. A back that goes on telling of it
     // cannot tell of another one.
@@ -14,9 +16,6 @@ ExposureWatch::ExposureWatch(CCameraBackProtocol& back) : m_back(back) {
 }
 
 bool ExposureWatch::HasSeenShot() {
-    if (!m_canTell || m_back.PollStatusPage(0) != BackResult::kOK) return false;
-    if (m_back.GetRemoteShotCount() == m_shotsBefore) return false;
-    m_shotsBefore = m_back.GetRemoteShotCount();
-    m_back.ForgetRemoteShot();
-    return true;
+    if (!m_canTell || m_back->PollStatusPage(0) != BackResult::kOK) return false;
+    return m_back->GetRemoteShotCount() != std::exchange(m_shotsBefore, m_back->GetRemoteShotCount());
 }

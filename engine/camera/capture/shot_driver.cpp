@@ -224,10 +224,9 @@ BackResult CShotDriver::ReceiveEditionImage() {
     const BackResult result =
         DownloadEditionImage(m_back, {.sink = correct, .progress = m_range.GetProgress()});
     m_isDamaged = watch.HasSeenShot();
-    if (result != BackResult::kOK) return result;
     // The memory holds no other picture, also when a second one was announced before this one was read.
-    m_back.ForgetRemoteShot();
-    return FinishCorrectedImage(0);
+    if (result == BackResult::kOK || m_isDamaged) m_back.ForgetRemoteShot();
+    return result == BackResult::kOK ? FinishCorrectedImage(0) : result;
 }
 
 void CShotDriver::CorrectChunk(std::int32_t shot, std::span<std::uint8_t> bytes, std::size_t offset,

@@ -56,6 +56,8 @@ enum class CameraNotice : std::int32_t {
     // A shot at the camera came while another picture was on its way.
     kTwoAtOnce = 11,
     kMissedShot = 12,
+    // A shot took the place of the one that waited in the back.
+    kReplacedShot = 13,
 };
 void ShowCameraNotice(CameraNotice notice);
 

@@ -254,6 +254,7 @@ ExportResult CBackImageExporter::ExportStoredFile(CRawImageFile& file, const CY5
     const Source source = [&](std::uint64_t byteCount, const BlockSink& sink) {
         const BackResult result = StreamItem(back, {.byteCount = byteCount, .fileIndex = *place}, sink);
         isDisturbed = watch.HasSeenShot();
+        if (isDisturbed) back.ForgetRemoteShot();
         return isDisturbed ? BackResult::kFailed : result;
     };
     constexpr int mostAttempts = 3;

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "engine/camera/camera_codes.h"
+#include "engine/camera/capture/exposure_watch.h"
 #include "engine/capture/browser/crop_fractions.h"
 #include "engine/capture/flow/capture_queue.h"
 #include "engine/capture/flow/hand_over.h"
@@ -460,6 +461,8 @@ private:
         std::int32_t cameraType;
         // Where new pictures went.
         std::string folder;
+        // For the next shots.
+        ExposureWatch watch;
         bool wasRetried = false;
         // The retry has been announced, and has not run yet.
         bool isRetrying = false;

@@ -128,9 +128,12 @@ CaptureResult CCaptureFlow::RunFetch(bool temporary, bool& isReported) {
     // A spoilt picture has been dropped, and the next one gets its own attempts.
     const std::int32_t waiting = m_pCamera->GetProtocol()->CountStoredImages();
     if (waiting < waitingBefore) return result;
-    m_failedFetch =
-        FailedFetch{result, waiting, m_preferences.GetCameraType(),
-                    m_pThumbnailHandler->GetNewImageFileSpec().GetPath(), before && before->wasRetried};
+    m_failedFetch = FailedFetch{result,
+                                waiting,
+                                m_preferences.GetCameraType(),
+                                m_pThumbnailHandler->GetNewImageFileSpec().GetPath(),
+                                ExposureWatch(*m_pCamera->GetProtocol()),
+                                before && before->wasRetried};
     isReported = before && before->isRetrying && before->result == result;
     return result;
 }
@@ -397,6 +400,7 @@ bool CCaptureFlow::HoldsBackWaitingPicture() {
     }
     if (m_failedFetch && HasObstacleOnDisk(m_failedFetch->result)) {
         m_failedFetch->wasRetried = false;
+        if (m_failedFetch->watch.HasSeenShot()) ShowCameraNotice(CameraNotice::kReplacedShot);
         return true;
     }
 
@@ -409,7 +413,12 @@ bool CCaptureFlow::HoldsBackWaitingPicture() {
     m_failedFetch.reset();
     // Without a camera model the preview window asks for one, and doesn't call Capture.
     if (cameraType == kBodyNone) {
-        m_failedFetch = FailedFetch{CaptureResult::kNoCameraBody, waiting, cameraType, "", true};
+        m_failedFetch = FailedFetch{CaptureResult::kNoCameraBody,
+                                    waiting,
+                                    cameraType,
+                                    "",
+                                    ExposureWatch(*m_pCamera->GetProtocol()),
+                                    true};
         m_pCamera->GetProtocol()->KeepWaitingImage();
     }
     return false;

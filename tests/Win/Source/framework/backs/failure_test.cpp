@@ -624,6 +624,23 @@ TEST_F(BackFailure, AShotAtTheCameraDuringATransferFromAnEditionBackIsTold) {
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
 }
 
+TEST_F(BackFailure, AShotThatTakesThePlaceOfAWaitingOneIsToldOnce) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Edition));
+    const std::int64_t room = std::exchange(browser.freeKB, 5000);
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kNoDiskSpace);
+    EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_THAT(messages, testing::IsEmpty());
+    back->PressShutter();
+    EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_THAT(messages, testing::ElementsAre(testing::HasSubstr("the former one again")));
+    messages.clear();
+    browser.freeKB = room;
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+}
+
 TEST_F(BackFailure, WhatAnEditionBackHasNoRoomForIsNotFetchedAsAPicture) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Edition));
     for (std::size_t command = 1; command < 24; ++command) {
