@@ -570,8 +570,6 @@ private:
         bool isUserAsked;
     };
     std::vector<LeftTiff> m_leftTiffs;
-    // Captures whose changes no file could take when a client's picture came.
-    std::vector<CFileSpec> m_capturesLeftUnasked;
     // A shot that waits in the back, and where new captures went when it was taken. The user may choose the
     // next folder or type the next name by now.
     struct ReleasedShot {

@@ -418,6 +418,8 @@ private:
     bool HasFirmware(std::uint32_t lowest, std::uint32_t highest = UINT32_MAX) const;
     std::uint16_t GetInfoWord(std::size_t offset) const;
 
+    // That the edition back still holds one, before another back is asked.
+    void NoteLeftPicture();
     void SetBackType(BackType type);
     BackResult InitializeOldBack(std::uint32_t minimumFirmware);
     BackResult InitializePageBack();
@@ -561,6 +563,8 @@ private:
     std::uint8_t m_backState = 0;
     bool m_wasReady = false;
     BackEvents m_events;
+    // It announces a picture once. This is the serial number of one that was left with it.
+    std::optional<std::uint32_t> m_editionWithPicture;
 
     TransferState m_nTransferState = TransferState::kNone;
     std::uint32_t m_imageByteCount = 0;

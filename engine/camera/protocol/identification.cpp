@@ -85,7 +85,13 @@ bool CCameraBackProtocol::Identify(std::span<const std::uint8_t> inquiry, bool k
     return type.has_value();
 }
 
+void CCameraBackProtocol::NoteLeftPicture() {
+    if (Is(BackType::kEdition) && m_Ident.valid && m_events.remoteExposure)
+        m_editionWithPicture = m_Ident.serial;
+}
+
 void CCameraBackProtocol::SetBackType(BackType type) {
+    NoteLeftPicture();
     ReleaseImageDirectory();
     m_nBackType = type;
     m_Ident.valid = m_Info.valid = false;
@@ -129,6 +135,7 @@ BackResult CCameraBackProtocol::InitializeBack(std::uint32_t minimumFirmware) {
     if (Is(BackType::kOldBoot)) return minimumFirmware > 0 ? BackResult::kNotSupported : BackResult::kOK;
     if (known) return BackResult::kOK;
 
+    NoteLeftPicture();
     m_Ident.valid = m_Info.valid = false;
     m_events.rebooted = m_events.remoteExposure = false;
     if (Is(BackType::kBankBoot)) return BackResult::kUnavailable;
@@ -154,6 +161,10 @@ BackResult CCameraBackProtocol::InitializePageBack() {
     if (Is(BackType::kBank)) {
         if (m_events.remoteExposure) DiscardStoredImages();
         m_wasReady = true;
+    }
+    if (Is(BackType::kEdition) && HasIdentification() && m_editionWithPicture == m_Ident.serial) {
+        m_editionWithPicture.reset();
+        m_events.remoteExposure = m_events.takeImage = true;
     }
     return result;
 }

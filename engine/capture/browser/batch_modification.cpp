@@ -295,7 +295,7 @@ private:
                 isInPixels ? 1.0f : 1.0f * description.GetResolution() / inUse->GetResolution();
             description.SetZoom(inUse->GetZoom() * scale);
         }
-        SetCropFractions(description, keepsCrop ? own : m_options.m_Crop, file);
+        SetCropFractions(description, keepsCrop ? own : AdoptCrop(own, m_options.m_Crop), file);
         description.SetCaptureType(file.GetShotMode());
         if (current && !IsCapture(file)) description.SetFrame(current->GetDescription()->GetFrame(), -1);
         return setting;

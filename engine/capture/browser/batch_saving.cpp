@@ -95,7 +95,10 @@ private:
         const bool isOther = asked && !m_flow.IsCurrentImage(asked->file);
         const CCaptureFlow::ShownSettings shown = isOther ? *asked : m_flow.CopyShownSettings();
         std::unique_ptr<CImageSetting> setting = m_flow.MakeSettingFor(image, shown);
-        SetCropFractions(*setting->GetDescription(), shown.crop, image);
+        const CImageSetting* const current = image.GetCurrentSetting();
+        const CropFractions own =
+            current ? GetCropFractions(*current->GetDescription(), image) : CropFractions();
+        SetCropFractions(*setting->GetDescription(), AdoptCrop(own, shown.crop), image);
         return setting;
     }
 

@@ -25,7 +25,8 @@ static CropFractions Map(const CropFractions& crop, const CImageDescription& des
             top,
             bottom,
             isTurned ? crop.imageHeight : crop.imageWidth,
-            isTurned ? crop.imageWidth : crop.imageHeight};
+            isTurned ? crop.imageWidth : crop.imageHeight,
+            {crop.m_CropX0, crop.m_CropY0, crop.m_CropX1, crop.m_CropY1}};
 }
 
 bool IsCrop(const CropFractions& crop) {
@@ -33,10 +34,20 @@ bool IsCrop(const CropFractions& crop) {
     return crop.m_CropX1 != 0 && smallerSide < 1 - kRounding;
 }
 
+static bool IsSamePart(const std::array<double, 4>& one, const std::array<double, 4>& other) {
+    return std::ranges::equal(one, other, [](double a, double b) { return std::abs(a - b) < kRounding; });
+}
+
 bool HasOtherCrop(const CropFractions& own, const CropFractions& other) {
-    const auto differ = [](double one, double another) { return std::abs(one - another) >= 0.002; };
-    return IsCrop(own) && (differ(own.m_CropX0, other.m_CropX0) || differ(own.m_CropX1, other.m_CropX1) ||
-                           differ(own.m_CropY0, other.m_CropY0) || differ(own.m_CropY1, other.m_CropY1));
+    const auto asSeen = [](const CropFractions& crop) {
+        return std::array{crop.m_CropX0, crop.m_CropX1, crop.m_CropY0, crop.m_CropY1};
+    };
+    return IsCrop(own) && !IsSamePart(asSeen(own), asSeen(other)) &&
+           !IsSamePart(own.onSensor, other.onSensor);
+}
+
+const CropFractions& AdoptCrop(const CropFractions& own, const CropFractions& other) {
+    return IsCrop(own) && IsSamePart(own.onSensor, other.onSensor) ? own : other;
 }
 
 CropFractions GetCropFractions(const CImageData& shown) {

@@ -2,6 +2,8 @@
 
 // The crop, which is carried to images of any size.
 
+#include <array>
+
 class CImageData;
 class CImageDescription;
 class CRawImageFile;
@@ -17,12 +19,17 @@ struct CropFractions {
     // Of the image that it comes from, in pixels. 0 where an output size doesn't matter.
     double imageWidth = 0;
     double imageHeight = 0;
+    // Left, top, right and bottom before it was turned and mirrored.
+    std::array<double, 4> onSensor{};
 };
 
 // Whether it leaves something out.
 bool IsCrop(const CropFractions& crop);
-// Whether an image is cropped, and not like the other one.
+// Whether an image is cropped, and not like the other one, neither as it is seen nor on the sensor.
 bool HasOtherCrop(const CropFractions& own, const CropFractions& other);
+// The other image's crop for this one. Odd and even pages are turned in opposite ways, but lie in one place:
+// such an image keeps its own.
+const CropFractions& AdoptCrop(const CropFractions& own, const CropFractions& other);
 
 // Of the image that is shown.
 CropFractions GetCropFractions(const CImageData& shown);

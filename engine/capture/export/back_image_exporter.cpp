@@ -251,19 +251,20 @@ ExportResult CBackImageExporter::ExportStoredFile(CRawImageFile& file, const CY5
     if (!place) return ExportResult::kFailed;
     ExposureWatch watch(back);
     bool isDisturbed = false;
+    bool hasMissedShot = false;
     const Source source = [&](std::uint64_t byteCount, const BlockSink& sink) {
+        // The file is read over it.
+        hasMissedShot |= back.GetEvents().remoteExposure;
+        back.ForgetRemoteShot();
         const BackResult result = StreamItem(back, {.byteCount = byteCount, .fileIndex = *place}, sink);
         isDisturbed = watch.HasSeenShot();
         if (isDisturbed) back.ForgetRemoteShot();
         return isDisturbed ? BackResult::kFailed : result;
     };
     constexpr int mostAttempts = 3;
-    // The file is read over it.
-    bool hasMissedShot = back.GetEvents().remoteExposure;
-    back.ForgetRemoteShot();
     ExportResult result = ExportResult::kFailed;
     for (int attempt = 0; attempt < mostAttempts; ++attempt) {
-        result = WriteUnchanged(file, image, source, progress);
+        result = Guard([&] { return WriteUnchanged(file, image, source, progress); });
         if (!isDisturbed) break;
         hasMissedShot = true;
     }

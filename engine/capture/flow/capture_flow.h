@@ -373,6 +373,7 @@ public:
                                      const CImageSetting* own);
     // See ShownPicture.
     void SetChangesAside();
+    std::vector<CFileSpec> ListLeftUnasked() const;
     // It is not to be kept: the file will be deleted, or has got other settings.
     void DropChangedSettings();
     // See ShownPicture.

@@ -121,6 +121,7 @@ bool CCaptureFlow::LoadPicture(CRawImageFile& file) {
 void CCaptureFlow::OnFileRenamed(const CFileSpec& from, const CFileSpec& to) {
     FollowRename(*m_pTaskManager, from, to);
     if (m_lastCapture.IsEqual(from)) m_lastCapture = to;
+    m_pShown->FollowRename(from, to);
 }
 
 void CCaptureFlow::LoadFullImage() {

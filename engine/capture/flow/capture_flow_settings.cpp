@@ -250,7 +250,11 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeUnstoredSetting(CRawImageFile& 
 }
 
 void CCaptureFlow::SetChangesAside() {
-    m_pShown->SetChangesAside();
+    m_pShown->SetChangesAside(false);
+}
+
+std::vector<CFileSpec> CCaptureFlow::ListLeftUnasked() const {
+    return m_pShown->ListLeftUnasked();
 }
 
 void CCaptureFlow::DropChangedSettings() {

@@ -105,23 +105,36 @@ void CCaptureFlow::ShownPicture::RenumberSetting(std::int16_t index) {
 void CCaptureFlow::ShownPicture::Leave() {
     while (!StoreAllChanges() && WantsToTryAgain(m_file)) {
     }
-    SetChangesAside();
+    SetChangesAside(true);
     m_settings.reset();
     m_settingIndex = -1;
     m_file = {};
 }
 
 // By now the file may be in another folder.
-auto CCaptureFlow::ShownPicture::FindLeft() const -> std::vector<LeftChanges>::const_iterator {
+auto CCaptureFlow::ShownPicture::FindLeft() -> std::vector<LeftChanges>::iterator {
     return std::ranges::find_if(m_left, [this](const LeftChanges& left) {
-        return left.name == m_file.GetName() && left.captureDate.IsEqual(m_captureDate);
+        return left.file.GetName() == m_file.GetName() && left.captureDate.IsEqual(m_captureDate);
     });
 }
 
-const CImageSetting* CCaptureFlow::ShownPicture::FindLeftChanges() const {
+const CImageSetting* CCaptureFlow::ShownPicture::FindLeftChanges() {
     const auto left = FindLeft();
-    const bool isNew = left != m_left.end() && !LookTheSame(*left->settings, *m_flow.CopySettingsInUse());
-    return isNew ? left->settings.get() : nullptr;
+    if (left == m_left.end()) return nullptr;
+    left->isUserAsked = true;
+    return LookTheSame(*left->settings, *m_flow.CopySettingsInUse()) ? nullptr : left->settings.get();
+}
+
+std::vector<CFileSpec> CCaptureFlow::ShownPicture::ListLeftUnasked() const {
+    std::vector<CFileSpec> files;
+    for (const LeftChanges& left : m_left)
+        if (!left.isUserAsked) files.push_back(left.file);
+    return files;
+}
+
+void CCaptureFlow::ShownPicture::FollowRename(const CFileSpec& from, const CFileSpec& to) {
+    for (LeftChanges& left : m_left)
+        if (left.file.IsEqual(from)) left.file = to;
 }
 
 std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::CopyChanges() const {
@@ -148,10 +161,10 @@ std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::MakeUnstoredSetting(C
     return CopyChanges() && IsInFile() ? MakeChangedSetting(file) : nullptr;
 }
 
-void CCaptureFlow::ShownPicture::SetChangesAside() {
+void CCaptureFlow::ShownPicture::SetChangesAside(bool isUserAsked) {
     if (!HasChanges()) return;
     if (FindLeft() != m_left.end()) m_left.erase(FindLeft());
-    m_left.push_back({m_file.GetName(), m_captureDate, m_flow.m_imageData.MakeImageSetting()});
+    m_left.push_back({m_file, m_captureDate, m_flow.m_imageData.MakeImageSetting(), isUserAsked});
     DropChanges();
 }
 

@@ -40,9 +40,13 @@ public:
     // Stores the changes. Where that fails, the user is asked whether to try again.
     void Leave();
     // Where they can't be stored: Undo brings them back when the picture is shown again.
-    void SetChangesAside();
-    // Those that could not be stored when this picture was left. Null for none.
-    const CImageSetting* FindLeftChanges() const;
+    void SetChangesAside(bool isUserAsked);
+    // Those that could not be stored when this picture was left, and which the user gets now. Null for none.
+    const CImageSetting* FindLeftChanges();
+    // The user has neither been asked about their changes nor seen the pictures since.
+    std::vector<CFileSpec> ListLeftUnasked() const;
+    // Another picture than the shown one.
+    void FollowRename(const CFileSpec& from, const CFileSpec& to);
 
     // The picture stays. False when there are changes that can't be written.
     [[nodiscard]] bool StoreChanges();
@@ -68,11 +72,12 @@ private:
     void KeepInputProfile(const CImageSetting& stored, CImageSetting& setting) const;
 
     struct LeftChanges {
-        std::string name;
+        CFileSpec file;
         CDateTime captureDate;
         std::unique_ptr<CImageSetting> settings;
+        bool isUserAsked;
     };
-    std::vector<LeftChanges>::const_iterator FindLeft() const;
+    std::vector<LeftChanges>::iterator FindLeft();
 
     CCaptureFlow& m_flow;
     CFileSpec m_file;

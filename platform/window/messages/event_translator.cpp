@@ -16,6 +16,7 @@
 #include <limits>
 
 #include "common/clock.h"
+#include "common/scoped_value.h"
 #include "platform/base/path.h"
 #include "platform/window/application.h"
 #include "platform/window/desktop.h"
@@ -556,7 +557,7 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
 // What a dead key or an input method composes comes beside the keys, and would overtake those that wait.
 bool EventTranslator::TextEvent(QWidget* receiver, QInputMethodEvent* event) {
     const bool isEmpty = event->commitString().isEmpty() && event->preeditString().isEmpty();
-    if (!NativeWindow::FromWidget(receiver) || (isEmpty && m_composed.empty())) return false;
+    if (m_isGivingToQt || (isEmpty && m_composed.empty())) return false;
     s_lastPress = {GetTickCount64(), true};
     m_composed.push_back({std::unique_ptr<QEvent>(event->clone()), receiver, GetTimeOfLastKey()});
     event->accept();
@@ -566,15 +567,28 @@ bool EventTranslator::TextEvent(QWidget* receiver, QInputMethodEvent* event) {
     return true;
 }
 
+// Under a field of Qt's own dialogs.
+static bool IsListOfNames(const QWidget& widget) {
+    return widget.windowType() == Qt::Popup && qobject_cast<const QAbstractItemView*>(&widget);
+}
+
 void EventTranslator::HandOverComposed(std::uint64_t latest) {
     while (!m_composed.empty() && m_composed.front().time <= latest) {
         const Composed composed = std::move(m_composed.front());
         m_composed.pop_front();
-        const auto* receiver = qobject_cast<const QWidget*>(composed.receiver);
-        const NativeWindow* window = receiver ? NativeWindow::FromWidget(receiver) : nullptr;
-        if (!window) continue;
-        HandOver({window->m_handle, WM_DEADCHAR, 0, 0, GetTickCount(), FromQPoint(QCursor::pos())},
-                 composed.receiver, composed.event.get());
+        // A key before it may have taken the focus elsewhere, or a dialog that was being opened.
+        QObject* const focus = QGuiApplication::focusObject();
+        auto* receiver = qobject_cast<QWidget*>(focus ? focus : composed.receiver.data());
+        // It would also choose the first name with that letter.
+        if (receiver && IsListOfNames(*receiver) && receiver->focusProxy()) receiver = receiver->focusProxy();
+        if (!receiver) continue;
+        if (const NativeWindow* window = NativeWindow::FromWidget(receiver)) {
+            HandOver({window->m_handle, WM_DEADCHAR, 0, 0, GetTickCount(), FromQPoint(QCursor::pos())},
+                     receiver, composed.event.get());
+            continue;
+        }
+        const ScopedValue giving(m_isGivingToQt, true);
+        QCoreApplication::sendEvent(receiver, composed.event.get());
     }
 }
 
@@ -659,11 +673,9 @@ void EventTranslator::TakeOverState(const InputEvent& input) {
     if (IsMouseMessage(input.message.message)) NoteMousePosition(input.message.pt);
 }
 
-// The list of names under a field of Qt's own dialogs. It hands on what is typed, but without this no accents
-// of dead keys.
+// It hands on what is typed, but without this no accents of dead keys.
 static void AcceptAccents(QWidget& widget) {
-    if (widget.windowType() == Qt::Popup && qobject_cast<QAbstractItemView*>(&widget))
-        widget.setAttribute(Qt::WA_InputMethodEnabled);
+    if (IsListOfNames(widget)) widget.setAttribute(Qt::WA_InputMethodEnabled);
 }
 
 // As it comes from the desktop, before a widget has it. The program gets keys as ShortcutOverride.

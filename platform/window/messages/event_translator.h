@@ -83,6 +83,8 @@ private:
         std::uint64_t time;
     };
     std::deque<Composed> m_composed;
+    // To a field of one of Qt's own dialogs.
+    bool m_isGivingToQt = false;
 
     // A key that PreTranslateMessage saw before Qt looked for its shortcuts.
     struct EarlyKey {

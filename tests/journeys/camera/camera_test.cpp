@@ -17,6 +17,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "engine/camera/protocol/back_codes.h"
 #include "engine/capture/devices/device.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
@@ -32,6 +33,7 @@
 #include "simulators/back/old_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/engine/capture_file_fixture.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/program/studio.h"
 
 namespace {
@@ -363,12 +365,33 @@ TEST_F(CameraJourney, AShotAtTheCameraWaitsForNobodyAtTheScreen) {
         user.WaitUntil([&] { return Flow().IsCurrentImageSet() && !Flow().IsCurrentImage(shown); });
         WaitForPicture(user);
 
+        // By then the picture may also have another name.
         SetFileReadOnly(shown.GetFullPath(), false);
-        user.Do([&] { Form().ShowImage(shown); });
+        const CString renamed = InHome("Pictures/renamed.qvx");
+        std::filesystem::rename(HostPath(shown.GetFullPath().c_str()), HostInHome("Pictures/renamed.qvx"));
+        Flow().OnFileRenamed(shown, MakeFileSpec(renamed));
+        user.Do([&] { Form().ShowImage(MakeFileSpec(renamed)); });
         WaitForPicture(user);
         EXPECT_EQ(GetImageDescription()->GetExposure(), exposure + 3);
         user.Choose("Edit > Undo");
         EXPECT_EQ(GetImageCorrection()->GetContrast(), 31);
+    });
+}
+
+TEST_F(CameraJourney, ExitTellsOfAShotThatHadNoRoomOnTheDisk) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        {
+            const FullDisk full(1'000'000);
+            user.ExpectBox("disk space");
+            m_back->PressShutter();
+            user.WaitUntil([] { return Flow().HasFailedFetch() && !CBusyLock::IsBusy(); });
+            user.ExpectBox("still waits in the camera back", IDNO);
+            user.Choose("File > Exit");
+        }
+        EXPECT_FALSE(IsAppQuitting());
+        m_back->PressShutter();
+        user.WaitUntil([] { return !Flow().HasFailedFetch() && !CBusyLock::IsBusy(); });
     });
 }
 

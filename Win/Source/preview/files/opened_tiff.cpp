@@ -141,16 +141,14 @@ void CPreviewWindow::OfferToSaveTiff() {
 
 void CPreviewWindow::LeaveUnasked() {
     KeepTiffChanges(false);
-    if (m_pCaptureFlow->StoreChangedSettings()) return;
-    m_capturesLeftUnasked.push_back(m_pCaptureFlow->GetCurrentImageSpec());
-    m_pCaptureFlow->SetChangesAside();
+    if (!m_pCaptureFlow->StoreChangedSettings()) m_pCaptureFlow->SetChangesAside();
 }
 
 bool CPreviewWindow::ConfirmForgettingChanges() const {
     CString files;
     for (const LeftTiff& tiff : m_leftTiffs)
         if (!tiff.isUserAsked) files += "\n" + CString(tiff.file.GetFullPath().c_str());
-    for (const CFileSpec& capture : m_capturesLeftUnasked)
+    for (const CFileSpec& capture : m_pCaptureFlow->ListLeftUnasked())
         files += "\n" + CString(capture.GetFullPath().c_str());
     return files.IsEmpty() ||
            ShowMessageBox(GetLocalizedString(

@@ -97,9 +97,6 @@ bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingInde
     GetApp()->UpdateHistogramAndExposure();
     if (const CImageSetting* changes = m_pCaptureFlow->FindLeftChanges()) {
         m_pPreview->BeginHistoryWith(*changes);
-        // By now the file may be in another folder.
-        std::erase_if(m_capturesLeftUnasked,
-                      [&](const CFileSpec& left) { return left.GetName() == file.GetName(); });
         SetMainStatusText(kUndoBringsChangesText);
     }
     return true;

@@ -108,6 +108,16 @@ void CApp::OnExit() {
     PostQuitMessage(0);
 }
 
+// The back forgets them when it is switched off.
+static bool ConfirmLeavingShots(const CCaptureFlow& flow) {
+    return !flow.HasFailedFetch() ||
+           ShowMessageBox(
+               GetLocalizedString("What was last taken at the camera still waits in the camera back, "
+                                  "since it could not be stored. Do you want to exit?",
+                                  62250),
+               MB_YESNO | MB_DEFBUTTON2) == IDYES;
+}
+
 bool CApp::ConfirmExit() {
     CPreviewWindow* form = GetPreviewWindow();
     if (!form || !form->GetCaptureFlow()) return true;
@@ -121,7 +131,7 @@ bool CApp::ConfirmExit() {
     const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan);
     if ((!properties || properties->FinishFields()) && (!batch || batch->ConfirmDropping(m_pMainFrame)) &&
         ConfirmStoppingTasks(*form->GetCaptureFlow()) && form->ConfirmLeavingImage() &&
-        form->ConfirmForgettingChanges())
+        form->ConfirmForgettingChanges() && ConfirmLeavingShots(*form->GetCaptureFlow()))
         return true;
     m_bExitPending = false;
     return false;

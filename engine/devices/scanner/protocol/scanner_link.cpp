@@ -151,11 +151,22 @@ bool CScannerLink::Inquire(InquiryData& answer) {
     const CTickTimer patience(kSilenceLimit);
     ScsiStatus status = inquire();
     m_silent |= status != ScsiStatus::Good && patience.IsExpired();
-    // A scanner may have less to say, so a second short answer counts.
+    // A scanner may have less to say, so a second short answer counts, unless it has said more before.
     if (m_transport && status == ScsiStatus::Good && m_transport->GetResidue() > 0) status = inquire();
-    if (!m_transport || status != ScsiStatus::Good) return false;
+    if (!m_transport || status != ScsiStatus::Good || LacksWhatWasSaid(answer)) return false;
+    m_longestAnswer = {answer, m_transport->GetResidue()};
     m_lossReported = false;
     return true;
+}
+
+// What it leaves out would make another model of it.
+bool CScannerLink::LacksWhatWasSaid(const InquiryData& answer) const {
+    constexpr std::size_t product = 8;
+    constexpr std::size_t length = 24;
+    const auto& [longest, residue] = m_longestAnswer;
+    return m_transport->GetResidue() > residue &&
+           std::ranges::equal(std::span(answer).subspan(product, length),
+                              std::span(longest).subspan(product, length));
 }
 
 ScsiStatus CScannerLink::Send(const Cdb& cdb, std::span<const std::uint8_t> data) {

@@ -148,6 +148,7 @@ public:
 
 private:
     ScsiStatus Execute(const std::function<ScsiStatus()>& command);
+    bool LacksWhatWasSaid(const InquiryData& answer) const;
     bool TryRefreshPage(CModePage& page, PageSet set);
     // Also when the scanner doesn't say.
     bool IsMoving();
@@ -173,6 +174,8 @@ private:
     bool m_lossReported = false;
     // It kept us waiting in vain, as it would for each further command.
     bool m_silent = false;
+    // To an inquiry, and how many bytes it lacked.
+    std::pair<InquiryData, std::size_t> m_longestAnswer;
 
     bool m_checkConditionMeansBusy = false;
     bool m_readPending = false;

@@ -2,7 +2,9 @@
 
 #include "engine/devices/scanner/protocol/scanner_firmware.h"
 #include "engine/devices/transport/hw_interface.h"
+#include "simulators/scanner/simulated_scanner.h"
 #include "tests/engine/devices/scanner/scanner_fixture.h"
+#include "tests/support/engine/simulated_transport.h"
 
 using testing::ElementsAre;
 using Bytes = std::vector<std::uint8_t>;
@@ -69,6 +71,20 @@ TEST(Inquiry, TellsModelAndVersion) {
     EXPECT_EQ(MakeInquiry("", "R123").GetFirmwareVersion(), 123);
     EXPECT_EQ(MakeInquiry("", "x3.4").GetFirmwareVersion(), 34);
     EXPECT_FALSE(MakeInquiry("", "L3").RunsFirmware());
+}
+
+// Without the second half it would have another sensor, and a scan another shape.
+TEST(Inquiry, HalfAnAnswerMakesNoOtherScanner) {
+    CSimulatedScanner scanner({.profile = ScannerProfile::BirchIII});
+    SimulatedTransport transport(scanner);
+    CScannerLink link([](ScannerCondition) { return false; });
+    link.SetTransport(&transport);
+    InquiryData answer;
+    ASSERT_TRUE(link.Inquire(answer));
+    scanner.Inject({.kind = Fault::Kind::ShortAnswer, .count = 2});
+    EXPECT_FALSE(link.Inquire(answer));
+    EXPECT_TRUE(link.Inquire(answer));
+    EXPECT_EQ(CScannerInquiry(answer).GetSensorKind(), 1);
 }
 
 TEST_F(Protocol, WindowListsOfBothProtocols) {

@@ -641,6 +641,28 @@ TEST_F(BackFailure, AShotThatTakesThePlaceOfAWaitingOneIsToldOnce) {
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
 }
 
+// Such a back announces its picture once.
+TEST_F(BackFailure, APictureThatWaitsInAnEditionBackOutlastsAnotherBackAndASearch) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Edition));
+    const std::int32_t edition = manager->GetSelectedIndex();
+    const std::int64_t room = std::exchange(browser.freeKB, 5000);
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kNoDiskSpace);
+
+    devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    manager->Rescan(false);
+    manager->Select(edition + 1);
+    camera->InitializeBack(CPlanesLease(*camera), nullptr);
+    EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting));
+    browser.freeKB = room;
+    manager->Select(edition);
+    camera->InitializeBack(CPlanesLease(*camera), nullptr);
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+    EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting));
+}
+
 TEST_F(BackFailure, WhatAnEditionBackHasNoRoomForIsNotFetchedAsAPicture) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Edition));
     for (std::size_t command = 1; command < 24; ++command) {

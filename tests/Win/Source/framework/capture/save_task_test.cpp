@@ -90,6 +90,25 @@ TEST_F(SaveTaskTest, GivesAllPicturesTheSizeThatWasChosenForTheShownOne) {
     }
 }
 
+// They lie in one place of the stand, not in its middle.
+TEST_F(SaveTaskTest, CropsPagesThatAreTurnedInOppositeWaysInTheSamePlace) {
+    const CFileSpec odd = Scan();
+    const CFileSpec even = Scan();
+    for (const auto& [page, rotation] : {std::pair(odd, 90), {even, 270}}) {
+        ASSERT_TRUE(flow->OpenImage(page));
+        imageData.SelectImageSource(kSourceFile);
+        description.SetRotation(rotation);
+        description.SetCrop(0, 0, 100 * 2.54f / 300, 60 * 2.54f / 300);
+    }
+    browser.GetSaveOptions().m_SaveFolder = File("");
+    browser.GetSaveOptions().m_bIndividualSettings = false;
+    EXPECT_TRUE(browser.SaveImages(std::vector{odd, even}));
+    while (flow->GetTaskManager().HasOpenTasks())
+        flow->PollTasks();
+    for (const char* name : {"Image 1.tif", "Image 2.tif"})
+        EXPECT_EQ(Describe(name), "60x100 R") << name;
+}
+
 TEST_F(SaveTaskTest, TellsThatTheSettingWasNotAddedToTheRawFile) {
     const CFileSpec source = Scan();
     const FullDisk full(std::filesystem::file_size(folder.Host(source.GetName())));
