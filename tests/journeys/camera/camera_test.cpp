@@ -386,6 +386,9 @@ TEST_F(CameraJourney, ExitTellsOfAShotThatHadNoRoomOnTheDisk) {
             user.ExpectBox("disk space");
             m_back->PressShutter();
             user.WaitUntil([] { return Flow().HasFailedFetch() && !CBusyLock::IsBusy(); });
+            // It is tried once more before it has to wait.
+            user.WaitUntil([] { return Flow().PollCameraStatus() == BackStatus::kReady; });
+            user.WaitUntilIdle();
             user.ExpectBox("still waits in the camera back", IDNO);
             user.Choose("File > Exit");
         }
