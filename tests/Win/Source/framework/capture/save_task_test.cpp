@@ -98,7 +98,7 @@ TEST_F(SaveTaskTest, CropsPagesThatAreTurnedInOppositeWaysInTheSamePlace) {
         ASSERT_TRUE(flow->OpenImage(page));
         imageData.SelectImageSource(kSourceFile);
         description.SetRotation(rotation);
-        description.SetCrop(0, 0, 100 * 2.54f / 300, 60 * 2.54f / 300);
+        description.SetCrop(0, 100 * 2.54f / 300, 100 * 2.54f / 300, 160 * 2.54f / 300);
     }
     browser.GetSaveOptions().m_SaveFolder = File("");
     browser.GetSaveOptions().m_bIndividualSettings = false;
@@ -106,7 +106,7 @@ TEST_F(SaveTaskTest, CropsPagesThatAreTurnedInOppositeWaysInTheSamePlace) {
     while (flow->GetTaskManager().HasOpenTasks())
         flow->PollTasks();
     for (const char* name : {"Image 1.tif", "Image 2.tif"})
-        EXPECT_EQ(Describe(name), "60x100 R") << name;
+        EXPECT_EQ(Describe(name), "60x100 B") << name;
 }
 
 TEST_F(SaveTaskTest, TellsThatTheSettingWasNotAddedToTheRawFile) {
