@@ -390,7 +390,10 @@ private:
                            knowsEdges ? light.leftEdge : m_scanner.m_window.GetRawLeftSkip()),
                   std::min(SaturateToInt(GetCentre() + reach),
                            knowsEdges ? light.rightEdge : m_scanner.m_window.GetRawPixels())};
-        m_seen.right = std::max(m_seen.right, m_seen.left + kNarrowestDetectedLine);
+        // Light that was measured under a fault may have its edges anywhere.
+        const std::int32_t pixels = std::max(m_scanner.m_window.GetRawPixels(), kNarrowestDetectedLine);
+        m_seen.left = std::clamp(m_seen.left, 0, pixels - kNarrowestDetectedLine);
+        m_seen.right = std::clamp(m_seen.right, m_seen.left + kNarrowestDetectedLine, pixels);
 
         CFilmDetector& detector = m_detector.emplace(CFilmDetector::Setup{
             .findsEdges = findsEdges,
