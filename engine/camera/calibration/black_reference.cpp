@@ -86,7 +86,10 @@ CaptureResult CCamera::TakeBlackReference(bool mayReuse, CProgress* progress) {
     const bool showsProgress = !(file && isScaled);
     if (showsProgress) StartProgress(progress, CameraText::kTakingBlackReference);
     // The defects that the last black shot added go.
-    if (isScaled && HasFlag(kCalibrationsPrepared)) LoadOldGainMap(false);
+    if (isScaled && HasFlag(kCalibrationsPrepared)) {
+        LoadOldGainMap(false);
+        LoadCustomWhite(GetBackSerial());
+    }
     if (file) m_pRawProcessor->InstallBlackShot(file.get(), &record, nullptr);
 
     bool succeeded = true;

@@ -269,6 +269,8 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
     EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015);
     replacePlanes();
     EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015);
+    camera->PrepareBlackCalibration(CPlanesLease(*camera), nullptr);
+    EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015) << "after a new black reference";
     EXPECT_EQ(camera->RemoveCustomWhite(CPlanesLease(*camera)), WhiteResult::kOK);
     EXPECT_EQ(countDefects(), defects);
     // The white is in the picture for good.
