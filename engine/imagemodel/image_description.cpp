@@ -114,7 +114,13 @@ void CImageDescription::PullZoom(float percent) {
     if (percent == m_zoom) return;
     const bool goesOn = m_pulledZoom.zoom == m_zoom;
     m_pulledZoom = {percent, goesOn ? m_pulledZoom.before : m_zoom};
-    m_zoom = percent;
+    ChooseZoom(percent);
+}
+
+void CImageDescription::MultiplyZoom(float factor) {
+    const bool isChosen = IsZoomChosen();
+    SetZoom(m_zoom * factor);
+    if (isChosen) ChooseZoom(m_zoom);
 }
 
 bool CImageDescription::GiveZoomBack() {
@@ -239,7 +245,7 @@ bool CImageDescription::FitCropToOutput(float& start, float& end, float size, fl
     }
     start = 0;
     end = fullLength;
-    m_zoom = size * 100 / fullLength;
+    ChooseZoom(size * 100 / fullLength);
     return true;
 }
 
@@ -324,6 +330,7 @@ void CImageDescription::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("Descreen", m_descreen);
     coder.WriteLong("AdaptiveLight", m_adaptiveLight);
     coder.WriteDouble("Zoom", m_zoom);
+    if (IsZoomChosen()) coder.WriteBool("ZoomIsChosen", true);
     if (m_pulledZoom.zoom == m_zoom) coder.WriteDouble("ZoomWithoutCrop", m_pulledZoom.before);
     coder.WriteDouble("CropLeft", m_cropLeft);
     coder.WriteDouble("CropTop", m_cropTop);
@@ -346,6 +353,7 @@ void CImageDescription::ReadTagged(CKeyCoder& coder) {
     m_descreen = static_cast<std::int8_t>(coder.ReadLong("Descreen"));
     m_adaptiveLight = static_cast<std::uint8_t>(coder.ReadLong("AdaptiveLight"));
     m_zoom = static_cast<float>(coder.ReadDouble("Zoom"));
+    m_chosenZoom = coder.HasKey("ZoomIsChosen") ? m_zoom : 0;
     const auto zoomWithoutCrop = static_cast<float>(coder.ReadDouble("ZoomWithoutCrop"));
     m_pulledZoom = zoomWithoutCrop > 0 ? PulledZoom{m_zoom, zoomWithoutCrop} : PulledZoom();
     m_cropLeft = static_cast<float>(coder.ReadDouble("CropLeft"));

@@ -28,6 +28,17 @@ public:
 
     float GetZoom() const { return m_zoom; }
     void SetZoom(float percent) { m_zoom = percent; }
+    // For a size that the user gives this picture. It stays when the picture gets another setup, while one
+    // that came with a setup goes with it.
+    void ChooseZoom(float percent) { m_zoom = m_chosenZoom = percent; }
+    bool IsZoomChosen() const { return m_chosenZoom == m_zoom && m_zoom != 100; }
+    void ForgetZoomWasChosen() { m_chosenZoom = 0; }
+    void TakeZoomOf(const CImageDescription& other) {
+        m_zoom = other.m_zoom;
+        m_chosenZoom = other.m_chosenZoom;
+    }
+    // Another picture, or another type of shot, has so many times the pixels.
+    void MultiplyZoom(float factor);
     // For a crop that keeps its output size while it is pulled. Such a zoom goes with the crop.
     void PullZoom(float percent);
     // To what it was before the crop was pulled, unless another has been set since. True when it did.
@@ -139,6 +150,7 @@ private:
 
     DeviceSettings m_device;
     float m_zoom = 100.0f;
+    float m_chosenZoom = 0.0f;
     struct PulledZoom {
         float zoom = 0.0f;
         float before = 0.0f;

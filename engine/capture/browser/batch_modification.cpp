@@ -286,14 +286,16 @@ private:
         const CImageDescription* inUse = FindDescriptionInUse(file);
         // The size that it was given belongs to a crop. A setup with a size gives that one, also to those
         // without.
-        const bool givesSize = m_options.m_bKeepCrop && description.GetZoom() != 100;
+        const bool givesSize = m_options.m_bKeepCrop && description.GetZoom() != 100 &&
+                               !(inUse && inUse->IsZoomChosen() && inUse->GetZoom() == description.GetZoom());
         const bool hasSize = inUse && !givesSize && (!m_options.m_bKeepCrop || HasSizeOfItsOwn(*inUse));
         if (keepsCrop && IsCrop(own) && hasSize && inUse->GetResolution() != 0) {
             // The size stays as it was typed: in centimetres, or in pixels.
             const bool isInPixels = m_flow.GetPreferences().IsSizeInPixels();
             const float scale =
                 isInPixels ? 1.0f : 1.0f * description.GetResolution() / inUse->GetResolution();
-            description.SetZoom(inUse->GetZoom() * scale);
+            description.TakeZoomOf(*inUse);
+            description.MultiplyZoom(scale);
         }
         SetCropFractions(description, keepsCrop ? own : AdoptCrop(own, m_options.m_Crop), file);
         description.SetCaptureType(file.GetShotMode());
@@ -304,6 +306,8 @@ private:
     // Not one that came with a setup.
     bool HasSizeOfItsOwn(const CImageDescription& inUse) {
         if (inUse.GetZoom() == 100) return false;
+        if (inUse.IsZoomChosen()) return true;
+        // Files of earlier versions don't say it.
         if (!m_zoomsOfSetups) m_zoomsOfSetups = ReadZoomsOfSetups();
         return std::ranges::none_of(*m_zoomsOfSetups,
                                     [&](float zoom) { return std::abs(zoom - inUse.GetZoom()) < 0.01f; });
@@ -317,8 +321,10 @@ private:
             CImageDescription description;
             const std::optional<SetupItem> item = setups->GetItem(number);
             const bool isStored = item && item->id < CSetupHandler::kFirstCaptureId;
-            if (isStored && setups->LoadSettingById(item->id, correction, description))
-                zooms.push_back(description.GetZoom());
+            if (!isStored || !setups->LoadSettingById(item->id, correction, description)) continue;
+            // Without its crop, as pictures get it.
+            description.RemoveCrop();
+            zooms.push_back(description.GetZoom());
         }
         return zooms;
     }

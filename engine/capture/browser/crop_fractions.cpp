@@ -14,6 +14,11 @@ static CropFractions Turn(const CropFractions& crop) {
     return {crop.m_CropY0, crop.m_CropY1, crop.m_CropX0, crop.m_CropX1, crop.imageHeight, crop.imageWidth};
 }
 
+// One is a portrait and the other one a landscape.
+static bool LieOtherwise(const CropFractions& one, const CropFractions& other) {
+    return (one.imageWidth - one.imageHeight) * (other.imageWidth - other.imageHeight) < 0;
+}
+
 // To how it is seen (toImage false), or back.
 static CropFractions Map(const CropFractions& crop, const CImageDescription& description, bool toImage) {
     auto left = static_cast<float>(crop.m_CropX0), right = static_cast<float>(crop.m_CropX1);
@@ -46,8 +51,15 @@ bool HasOtherCrop(const CropFractions& own, const CropFractions& other) {
            !IsSamePart(own.onSensor, other.onSensor);
 }
 
-const CropFractions& AdoptCrop(const CropFractions& own, const CropFractions& other) {
-    return IsCrop(own) && IsSamePart(own.onSensor, other.onSensor) ? own : other;
+CropFractions AdoptCrop(const CropFractions& own, const CropFractions& other) {
+    if (!IsCrop(own) || !IsSamePart(own.onSensor, other.onSensor)) return other;
+    // The output size is still that of the other image.
+    CropFractions adopted = LieOtherwise(own, other) ? Turn(other) : other;
+    adopted.m_CropX0 = own.m_CropX0;
+    adopted.m_CropX1 = own.m_CropX1;
+    adopted.m_CropY0 = own.m_CropY0;
+    adopted.m_CropY1 = own.m_CropY1;
+    return adopted;
 }
 
 CropFractions GetCropFractions(const CImageData& shown) {
@@ -87,15 +99,14 @@ void SetCropFractions(CImageDescription& description, const CropFractions& wante
     std::int32_t width = storedWidth;
     std::int32_t height = storedHeight;
     description.SwapForRotation(width, height);
-    const bool liesOtherwise = (wanted.imageWidth - wanted.imageHeight) * (width - height) < 0;
-    const CropFractions crop = liesOtherwise ? Turn(wanted) : wanted;
+    const CropFractions whole{.imageWidth = double(width), .imageHeight = double(height)};
+    const CropFractions crop = LieOtherwise(wanted, whole) ? Turn(wanted) : wanted;
     const bool isSizeKnown = crop.imageWidth > 0 && crop.imageHeight > 0 && width > 0 && height > 0;
     // On a frame of another shape the crop keeps its own, and lies around the same place. A whole picture
     // stays whole, and fits into the other one's size.
     const auto [smaller, larger] = std::minmax({width / crop.imageWidth, height / crop.imageHeight});
     const double scale = !isSizeKnown ? 1 : IsCrop(crop) ? smaller : larger;
-    if (isSizeKnown && description.GetZoom() != 100)
-        description.SetZoom(static_cast<float>(description.GetZoom() / scale));
+    if (isSizeKnown && description.GetZoom() != 100) description.MultiplyZoom(static_cast<float>(1 / scale));
     if (!IsCrop(crop)) return description.SetCrop(0, 0, 0, 0);
     if (width <= 0 || height <= 0 || description.GetResolution() == 0) return;
 

@@ -29,7 +29,7 @@ bool IsCrop(const CropFractions& crop);
 bool HasOtherCrop(const CropFractions& own, const CropFractions& other);
 // The other image's crop for this one. Odd and even pages are turned in opposite ways, but lie in one place:
 // such an image keeps its own.
-const CropFractions& AdoptCrop(const CropFractions& own, const CropFractions& other);
+CropFractions AdoptCrop(const CropFractions& own, const CropFractions& other);
 
 // Of the image that is shown.
 CropFractions GetCropFractions(const CImageData& shown);

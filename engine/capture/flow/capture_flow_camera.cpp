@@ -151,7 +151,7 @@ CaptureResult CCaptureFlow::RunCapture(bool temporary) {
     if (result == CaptureResult::kOK) return result;
     description.SetCrop(before.GetCropLeft(), before.GetCropTop(), before.GetCropRight(),
                         before.GetCropBottom());
-    if (m_nCaptureType != formerType) description.SetZoom(before.GetZoom());
+    if (m_nCaptureType != formerType) description.TakeZoomOf(before);
     m_nCaptureType = formerType;
     return result;
 }
@@ -253,7 +253,7 @@ void CCaptureFlow::FitToType(CImageDescription& description, CaptureType type) c
     if (isLarge == wasLarge) return;
     // It has twice the pixels on each side. A size that was typed for the whole picture stays.
     if (!description.HasCrop() && description.GetZoom() != 100)
-        description.SetZoom(description.GetZoom() * (isLarge ? 0.5f : 2.0f));
+        description.MultiplyZoom(isLarge ? 0.5f : 2.0f);
     description.DropCrop();
 }
 

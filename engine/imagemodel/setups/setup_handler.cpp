@@ -117,6 +117,9 @@ bool CSetupHandler::LoadSettingById(std::int32_t id, CImageCorrection& correctio
                                     CImageDescription& description) {
     CImageDescription stored = description;
     if (!ReadStoredSetting(id, correction, stored)) return false;
+    // As that of the picture from which the setup was just made.
+    if (description.IsZoomChosen() && description.GetZoom() == stored.GetZoom())
+        stored.ChooseZoom(stored.GetZoom());
     description.TakeOver(stored);
     if (IsCameraList()) description.TakeOverExposure(stored);
     return true;
@@ -126,7 +129,10 @@ bool CSetupHandler::ReadStoredSetting(std::int32_t id, CImageCorrection& correct
                                       CImageDescription& description) const {
     if (id < kFirstCaptureId) {
         const CSetupListEntry* const entry = FindEntry(id);
-        return entry && !entry->isGroupHeader && ReadSetupFile(entry->file, correction, description);
+        if (!entry || entry->isGroupHeader || !ReadSetupFile(entry->file, correction, description))
+            return false;
+        description.ForgetZoomWasChosen();
+        return true;
     }
     const CImageSetting* const setting = GetCaptureSetting(id);
     if (!setting || !setting->GetCorrection() || !setting->GetDescription()) return false;

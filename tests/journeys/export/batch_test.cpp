@@ -269,9 +269,10 @@ TEST_F(BatchJourney, ASetupGivesItsSizeAndOneWithoutLeavesATypedOne) {
         GetImageDescription()->SetZoom(34);
         Crop(user, "b.qvx", 0.5);
         Crop(user, "c.qvx", 0.9);
-        GetImageDescription()->SetZoom(46);
+        GetImageDescription()->ChooseZoom(46);
         CImageDescription description;
-        for (const auto& [name, zoom] : {std::pair("Web", 34.0f), std::pair("Colours", 100.0f)}) {
+        // One was made from the picture with the typed size.
+        for (const auto& [name, zoom] : {std::pair("Web", 34.0f), {"Colours", 100.0f}, {"Customer", 46.0f}}) {
             description.SetZoom(zoom);
             std::int32_t id = -1;
             ASSERT_TRUE(GetApp()->GetSetups()->AddSetup(name, CImageCorrection(), description, id));
@@ -281,8 +282,11 @@ TEST_F(BatchJourney, ASetupGivesItsSizeAndOneWithoutLeavesATypedOne) {
             int zoom;
             int typedZoom;
         };
-        for (const auto& [setup, zoom, typedZoom] :
-             {Case{"Colours", 100, 46}, {"Web", 34, 34}, {"Colours", 100, 100}}) {
+        for (const auto& [setup, zoom, typedZoom] : {Case{"Colours", 100, 46},
+                                                     {"Customer", 46, 46},
+                                                     {"Colours", 100, 46},
+                                                     {"Web", 34, 34},
+                                                     {"Colours", 100, 100}}) {
             CWnd& dialog = GiveSetting(user, {"a.qvx", "b.qvx", "c.qvx"});
             user.Select(user.Control(dialog, 2070), setup);
             user.Click(user.Control(dialog, IDOK));

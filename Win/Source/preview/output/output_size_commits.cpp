@@ -96,7 +96,7 @@ void COutputSizeFields::CommitLength(OutputField field, float length) {
     CPreview& view = *m_form.GetPreview();
     if (!scales && !description.HasCrop()) image.ResetCropToFullImage();
     if (scales)
-        description.SetZoom(centimetres * 100 / cropped);
+        description.ChooseZoom(centimetres * 100 / cropped);
     else if (isCropWidth)
         description.FitCropWidth(centimetres, whole);
     else

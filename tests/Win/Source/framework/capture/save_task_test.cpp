@@ -90,23 +90,30 @@ TEST_F(SaveTaskTest, GivesAllPicturesTheSizeThatWasChosenForTheShownOne) {
     }
 }
 
-// They lie in one place of the stand, not in its middle.
-TEST_F(SaveTaskTest, CropsPagesThatAreTurnedInOppositeWaysInTheSamePlace) {
-    const CFileSpec odd = Scan();
-    const CFileSpec even = Scan();
-    for (const auto& [page, rotation] : {std::pair(odd, 90), {even, 270}}) {
+// They lie in one place of the stand, not in its middle. One has half as many pixels on each side.
+TEST_F(SaveTaskTest, CropsPagesThatAreTurnedInOppositeWaysInTheSamePlaceAndSize) {
+    const CFileSpec large = Scan();
+    scanner->width /= 2;
+    scanner->height /= 2;
+    scanner->picture = [](std::int32_t x, std::int32_t y, std::int32_t channel) {
+        return Quarters(2 * x, 2 * y, channel);
+    };
+    const CFileSpec small = Scan();
+    constexpr float pixel = 2.54f / 300;
+    for (const auto& [page, rotation, scale] : {std::tuple(small, 90, pixel / 2), {large, 270, pixel}}) {
         ASSERT_TRUE(flow->OpenImage(page));
         imageData.SelectImageSource(kSourceFile);
         description.SetRotation(rotation);
-        description.SetCrop(0, 100 * 2.54f / 300, 100 * 2.54f / 300, 160 * 2.54f / 300);
+        description.SetCrop(0, 100 * scale, 100 * scale, 160 * scale);
     }
+    description.SetZoom(50);
     browser.GetSaveOptions().m_SaveFolder = File("");
     browser.GetSaveOptions().m_bIndividualSettings = false;
-    EXPECT_TRUE(browser.SaveImages(std::vector{odd, even}));
+    EXPECT_TRUE(browser.SaveImages(std::vector{small, large}));
     while (flow->GetTaskManager().HasOpenTasks())
         flow->PollTasks();
     for (const char* name : {"Image 1.tif", "Image 2.tif"})
-        EXPECT_EQ(Describe(name), "60x100 B") << name;
+        EXPECT_EQ(Describe(name), "30x50 B") << name;
 }
 
 TEST_F(SaveTaskTest, TellsThatTheSettingWasNotAddedToTheRawFile) {
