@@ -279,6 +279,9 @@ private:
         setting->SetModified(setting->GetCreated());
 
         CImageDescription& description = *setting->GetDescription();
+        // More than a picture can have is for the scan of a small film.
+        constexpr float highestZoom = 200;
+        if (m_options.m_bKeepCrop && description.GetZoom() > highestZoom) description.SetZoom(100);
         const CImageSetting* current = file.GetCurrentSetting();
         const CropFractions own = GetCropInUse(file);
         const bool keepsCrop =
@@ -287,7 +290,7 @@ private:
         // The size that it was given belongs to a crop. A setup with a size gives that one, also to those
         // without.
         const bool givesSize = m_options.m_bKeepCrop && description.GetZoom() != 100 &&
-                               !(inUse && inUse->IsZoomChosen() && inUse->GetZoom() == description.GetZoom());
+                               !(inUse && HasChosenSizeOf(description, *inUse));
         const bool hasSize = inUse && !givesSize && (!m_options.m_bKeepCrop || HasSizeOfItsOwn(*inUse));
         if (keepsCrop && IsCrop(own) && hasSize && inUse->GetResolution() != 0) {
             // The size stays as it was typed: in centimetres, or in pixels.

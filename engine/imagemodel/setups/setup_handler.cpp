@@ -1,5 +1,6 @@
 #include "engine/imagemodel/setups/setup_handler.h"
 
+#include <cmath>
 #include <limits>
 #include <stdexcept>
 
@@ -113,13 +114,16 @@ bool CSetupHandler::ReadSetupFile(const CFileSpec& file, CImageCorrection& corre
     return ReadOldSetup(*contents, correction, description);
 }
 
+bool HasChosenSizeOf(const CImageDescription& setup, const CImageDescription& picture) {
+    // Files keep six digits.
+    return picture.IsZoomChosen() && std::abs(setup.GetZoom() - picture.GetZoom()) < 0.01f;
+}
+
 bool CSetupHandler::LoadSettingById(std::int32_t id, CImageCorrection& correction,
                                     CImageDescription& description) {
     CImageDescription stored = description;
     if (!ReadStoredSetting(id, correction, stored)) return false;
-    // As that of the picture from which the setup was just made.
-    if (description.IsZoomChosen() && description.GetZoom() == stored.GetZoom())
-        stored.ChooseZoom(stored.GetZoom());
+    if (HasChosenSizeOf(stored, description)) stored.TakeZoomOf(description);
     description.TakeOver(stored);
     if (IsCameraList()) description.TakeOverExposure(stored);
     return true;

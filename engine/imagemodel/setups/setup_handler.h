@@ -62,3 +62,7 @@ private:
 
     const CCaptureSettings* m_capture;
 };
+
+// Whether the setup only has the size that the user gave the picture: it may have been made from this one, or
+// from one like it.
+bool HasChosenSizeOf(const CImageDescription& setup, const CImageDescription& picture);

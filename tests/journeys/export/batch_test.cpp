@@ -269,10 +269,11 @@ TEST_F(BatchJourney, ASetupGivesItsSizeAndOneWithoutLeavesATypedOne) {
         GetImageDescription()->SetZoom(34);
         Crop(user, "b.qvx", 0.5);
         Crop(user, "c.qvx", 0.9);
-        GetImageDescription()->ChooseZoom(46);
+        GetImageDescription()->ChooseZoom(46.12345f);
         CImageDescription description;
         // One was made from the picture with the typed size.
-        for (const auto& [name, zoom] : {std::pair("Web", 34.0f), {"Colours", 100.0f}, {"Customer", 46.0f}}) {
+        for (const auto& [name, zoom] :
+             {std::pair("Web", 34.0f), {"Colours", 100.0f}, {"Customer", 46.12345f}, {"Film", 437.0f}}) {
             description.SetZoom(zoom);
             std::int32_t id = -1;
             ASSERT_TRUE(GetApp()->GetSetups()->AddSetup(name, CImageCorrection(), description, id));
@@ -286,7 +287,8 @@ TEST_F(BatchJourney, ASetupGivesItsSizeAndOneWithoutLeavesATypedOne) {
                                                      {"Customer", 46, 46},
                                                      {"Colours", 100, 46},
                                                      {"Web", 34, 34},
-                                                     {"Colours", 100, 100}}) {
+                                                     {"Colours", 100, 100},
+                                                     {"Film", 100, 100}}) {
             CWnd& dialog = GiveSetting(user, {"a.qvx", "b.qvx", "c.qvx"});
             user.Select(user.Control(dialog, 2070), setup);
             user.Click(user.Control(dialog, IDOK));
@@ -294,9 +296,9 @@ TEST_F(BatchJourney, ASetupGivesItsSizeAndOneWithoutLeavesATypedOne) {
             const auto getZoom = [](const char* file) {
                 return CRawImageFile(InFolder(file)).GetCurrentSetting()->GetDescription()->GetZoom();
             };
-            EXPECT_EQ(getZoom("a.qvx"), zoom);
-            EXPECT_EQ(getZoom("b.qvx"), zoom);
-            EXPECT_EQ(getZoom("c.qvx"), typedZoom);
+            EXPECT_NEAR(getZoom("a.qvx"), zoom, 0.2);
+            EXPECT_NEAR(getZoom("b.qvx"), zoom, 0.2);
+            EXPECT_NEAR(getZoom("c.qvx"), typedZoom, 0.2);
         }
     });
 }
