@@ -653,6 +653,9 @@ TEST_F(RemoteJourney, AClientShootsWhileAPictureOfThePhotographerHasNoRoomOnTheD
         WaitForPicture(user);
         EXPECT_NEAR(GetGValue(user.GetPixel(View(), ToView({0.5, 0.2}))), usual, 6);
         EXPECT_EQ(ListShoot().size(), 2U);
+        // The next one brings along what waits, of which the exit would tell.
+        m_back->PressShutter();
+        user.WaitUntil([] { return !Flow().HasFailedFetch() && !CBusyLock::IsBusy(); });
     });
 }
 
