@@ -45,7 +45,7 @@ public:
     const CImageSetting* FindLeftChanges();
     // The user has neither been asked about their changes nor seen the pictures since.
     std::vector<CFileSpec> ListLeftUnasked() const;
-    // Another picture than the shown one.
+    // So that the changes which were left find their picture again.
     void FollowRename(const CFileSpec& from, const CFileSpec& to);
 
     // The picture stays. False when there are changes that can't be written.
