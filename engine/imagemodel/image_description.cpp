@@ -117,6 +117,12 @@ void CImageDescription::PullZoom(float percent) {
     ChooseZoom(percent);
 }
 
+void CImageDescription::DropZoomOfScan() {
+    // Setups of earlier versions don't say it, but no picture can have more.
+    constexpr float highestOfPicture = 200;
+    if (m_zoom == m_scanZoom || m_zoom > highestOfPicture) m_zoom = 100;
+}
+
 void CImageDescription::MultiplyZoom(float factor) {
     const bool isChosen = IsZoomChosen();
     SetZoom(m_zoom * factor);
@@ -331,6 +337,7 @@ void CImageDescription::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("AdaptiveLight", m_adaptiveLight);
     coder.WriteDouble("Zoom", m_zoom);
     if (IsZoomChosen()) coder.WriteBool("ZoomIsChosen", true);
+    if (m_scanZoom == m_zoom) coder.WriteBool("ZoomIsOfScan", true);
     if (m_pulledZoom.zoom == m_zoom) coder.WriteDouble("ZoomWithoutCrop", m_pulledZoom.before);
     coder.WriteDouble("CropLeft", m_cropLeft);
     coder.WriteDouble("CropTop", m_cropTop);
@@ -354,6 +361,7 @@ void CImageDescription::ReadTagged(CKeyCoder& coder) {
     m_adaptiveLight = static_cast<std::uint8_t>(coder.ReadLong("AdaptiveLight"));
     m_zoom = static_cast<float>(coder.ReadDouble("Zoom"));
     m_chosenZoom = coder.HasKey("ZoomIsChosen") ? m_zoom : 0;
+    m_scanZoom = coder.HasKey("ZoomIsOfScan") ? m_zoom : 0;
     const auto zoomWithoutCrop = static_cast<float>(coder.ReadDouble("ZoomWithoutCrop"));
     m_pulledZoom = zoomWithoutCrop > 0 ? PulledZoom{m_zoom, zoomWithoutCrop} : PulledZoom();
     m_cropLeft = static_cast<float>(coder.ReadDouble("CropLeft"));

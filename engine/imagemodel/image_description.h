@@ -33,9 +33,15 @@ public:
     void ChooseZoom(float percent) { m_zoom = m_chosenZoom = percent; }
     bool IsZoomChosen() const { return m_chosenZoom == m_zoom && m_zoom != 100; }
     void ForgetZoomWasChosen() { m_chosenZoom = 0; }
+    // A film is small: what enlarges its scan to a print would blow up a stored picture.
+    void MarkZoomAsOfScan() { m_scanZoom = m_zoom; }
+    void DropZoomOfScan();
+    // For a comparison of what it does.
+    void ForgetOriginOfZoom() { m_chosenZoom = m_scanZoom = 0; }
     void TakeZoomOf(const CImageDescription& other) {
         m_zoom = other.m_zoom;
         m_chosenZoom = other.m_chosenZoom;
+        m_scanZoom = other.m_scanZoom;
     }
     // Another picture, or another type of shot, has so many times the pixels.
     void MultiplyZoom(float factor);
@@ -151,6 +157,7 @@ private:
     DeviceSettings m_device;
     float m_zoom = 100.0f;
     float m_chosenZoom = 0.0f;
+    float m_scanZoom = 0.0f;
     struct PulledZoom {
         float zoom = 0.0f;
         float before = 0.0f;

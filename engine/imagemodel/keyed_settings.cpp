@@ -15,7 +15,7 @@ std::vector<std::uint8_t> DescribeLook(const CImageSetting& setting) {
     description.TakeOver(*setting.GetDescription());
     description.SetFrame(kFrame24x36, -1);
     description.SetMetric(true);
-    description.ForgetZoomWasChosen();
+    description.ForgetOriginOfZoom();
     CStreamMemory stream;
     WriteSettingsToKeyCoder(setting.GetCorrection(), &stream, &description);
     return stream.GetBytes();

@@ -279,9 +279,7 @@ private:
         setting->SetModified(setting->GetCreated());
 
         CImageDescription& description = *setting->GetDescription();
-        // More than a picture can have is for the scan of a small film.
-        constexpr float highestZoom = 200;
-        if (m_options.m_bKeepCrop && description.GetZoom() > highestZoom) description.SetZoom(100);
+        if (m_options.m_bKeepCrop) description.DropZoomOfScan();
         const CImageSetting* current = file.GetCurrentSetting();
         const CropFractions own = GetCropInUse(file);
         const bool keepsCrop =

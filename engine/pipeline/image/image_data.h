@@ -180,7 +180,8 @@ public:
     std::unique_ptr<CImageSetting> MakeImageSetting(const CImageSetting& source) const;
     // Remembers a setup and its settings as loaded; reads them when none are given.
     bool LoadSetup(std::int32_t id, CImageCorrection* correction, CImageDescription* description);
-    bool ApplySetupById(std::int32_t id);
+    // A stored picture doesn't get the size of a scan.
+    bool ApplySetupById(std::int32_t id, bool isForPicture = false);
     // Makes them the settings in use, under their name. Whoever shows a stored picture learns it before,
     // while the settings in use are still the picture's.
     void CopySettingsFrom(const CImageSetting& setting);
@@ -189,6 +190,7 @@ public:
     bool CompareWithSnapshot();
     // The name for a copy of the settings: "+" marks those that the user has changed.
     std::string GetNameOfCopy();
+    bool HasZoomOfSetup() const;
     // The end points, which are no part of that comparison.
     void TakeLevelsOfSetup();
     void WriteSnapshot(CStream& stream, const CImageCorrection& correction,

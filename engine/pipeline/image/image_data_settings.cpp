@@ -72,9 +72,10 @@ bool CImageData::LoadSetup(std::int32_t id, CImageCorrection* correction, CImage
     return true;
 }
 
-bool CImageData::ApplySetupById(std::int32_t id) {
+bool CImageData::ApplySetupById(std::int32_t id, bool isForPicture) {
     const FrameId frame = m_description->GetFrame();
     if (!m_setups || !m_setups->LoadSettingById(id, *m_correction, *m_description)) return false;
+    if (isForPicture) m_description->DropZoomOfScan();
     const bool cameWithImage = id > CSetupHandler::kFirstCaptureId;
     if (cameWithImage && !IsFrameValid(m_description->GetFrame())) m_description->SetFrame(frame, -1);
     return LoadSetup(id, m_correction, m_description);
@@ -107,6 +108,7 @@ void CImageData::WriteSnapshot(CStream& stream, const CImageCorrection& correcti
     neutral.SetFrame(kFrame24x36, -1);
     neutral.SetRotation(0);
     neutral.SetMirror(false);
+    neutral.ForgetOriginOfZoom();
     for (std::int32_t channel = 0; channel < 4; ++channel) {
         correctionCopy.SetShadow(channel, 0);
         correctionCopy.SetHighlight(channel, 0);
@@ -123,6 +125,10 @@ bool CImageData::CompareWithSnapshot() {
     WriteSnapshot(current, *m_correction, *m_description);
     WriteSnapshot(loaded, *m_snapshot->GetCorrection(), *m_snapshot->GetDescription());
     return current.GetBytes() != loaded.GetBytes();
+}
+
+bool CImageData::HasZoomOfSetup() const {
+    return m_snapshot && m_snapshot->GetDescription()->GetZoom() == m_description->GetZoom();
 }
 
 void CImageData::TakeLevelsOfSetup() {

@@ -3,6 +3,7 @@
 #include <QTest>
 #include <QTimer>
 #include <fstream>
+#include <thread>
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
@@ -354,10 +355,14 @@ TEST_F(ClassPhotos, AShotAfterTheNextNameHasThatOneThoughTheLastIsStillFetched) 
         m_back->PressShutter();
         user.WaitUntil(&CBusyLock::IsBusy);
         m_back->PressShutter();
+        // So the fetch can't end before the name.
+        m_back->SetAnswerFilter(
+            [](auto&&...) { std::this_thread::sleep_for(std::chrono::milliseconds(100)); });
         user.Type("Lutz");
         user.Press(VK_RETURN);
         user.WaitUntil([&] { return name.GetWindowText() == "Lutz"; });
         EXPECT_TRUE(CBusyLock::IsBusy() && Listed().empty());
+        m_back->SetAnswerFilter({});
         m_back->PressShutter();
         user.WaitUntil([] { return Listed().size() == 3 && !CBusyLock::IsBusy(); });
         EXPECT_THAT(Listed(), ElementsAre("Karin 001", "Karin 002", "Lutz 001"));

@@ -316,6 +316,36 @@ TEST_F(SheetJourney, AnOpenedPictureKeepsItsOwnProfile) {
     });
 }
 
+TEST_F(SheetJourney, ASetupGivesTheSizeOfAScanToScansOnly) {
+    ASSERT_EQ(std::system(
+                  ("convert -size 60x40 gradient: -type TrueColor -compress None " + HostInHome("slide.tif"))
+                      .c_str()),
+              0);
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        user.Enter(user.Control(Form(), FormItem::kWidth), "8.8");
+        const float zoom = Description().GetZoom();
+        EXPECT_GT(zoom, 110);
+        CWnd& sheet = OpenSheet(user, "Setup", "Setups");
+        Push(user, sheet, "Save As...");
+        Answer(user, "Name", "Prints");
+        Close(user, sheet, IDOK);
+        EXPECT_FALSE(IsMarkedAsChanged());
+
+        user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
+        WaitForPicture(user);
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
+        user.Select(user.Control(Form(), kSetupCombo), "Prints");
+        EXPECT_EQ(Description().GetZoom(), 100);
+
+        Press(user, kCaptureButton);
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
+        user.Select(user.Control(Form(), kSetupCombo), "Prints");
+        EXPECT_NEAR(Description().GetZoom(), zoom, 0.01);
+        EXPECT_FALSE(IsMarkedAsChanged());
+    });
+}
+
 TEST_F(SheetJourney, WithABackTheSheetsReachTheCameraAndItsCapture) {
     Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedOldBack>(BackSetup{}); });
     Run([](User& user) {

@@ -22,14 +22,15 @@
 
 namespace {
 
-bool LoadSetup(std::int32_t id, bool intoCurrent) {
+bool LoadSetup(std::int32_t id, bool intoCurrent, bool isForPicture) {
     CImageData& image = *GetImageData();
-    if (intoCurrent) return image.ApplySetupById(id);
+    if (intoCurrent) return image.ApplySetupById(id, isForPicture);
     CImageCorrection correction;
     correction.SetSourceKind(image.GetCorrection()->GetSourceKind());
     CImageDescription description;
-    return GetApp()->GetSetups()->LoadSettingById(id, correction, description) &&
-           image.LoadSetup(id, &correction, &description);
+    if (!GetApp()->GetSetups()->LoadSettingById(id, correction, description)) return false;
+    if (isForPicture) description.DropZoomOfScan();
+    return image.LoadSetup(id, &correction, &description);
 }
 
 // -1 when the combo lacks it.
@@ -190,12 +191,13 @@ bool CPreviewWindow::SelectSetupByName(const std::string& name, bool userDefined
 bool CPreviewWindow::SelectSetup(std::int32_t id, bool intoCurrent) {
     const CSetupHandler* setups = GetApp()->GetSetups();
     if (!setups || id == -1) return false;
-    const auto load = [&] { return LoadSetup(id, intoCurrent); };
+    const bool isForPicture = m_pCaptureFlow && m_pCaptureFlow->AreSettingsOfPicture();
+    const auto load = [&] { return LoadSetup(id, intoCurrent, isForPicture && !IsExtendedSetupId(id)); };
     bool loaded = intoCurrent && IsExtendedSetupId(id) ? m_pControls->modeSettings.UseStored(load) : load();
     if (!loaded) {
         ClearProfileLocations(*GetImageCorrection());
         id = setups->GetDefaultSetupId();
-        loaded = LoadSetup(id, intoCurrent);
+        loaded = load();
     }
     if (intoCurrent) {
         GetImageDescription()->ValidateFrame();

@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -23,6 +24,7 @@ void CSetupCompare::Show(CPreviewWindow& form) {
     if (!GetApp()->GetSetups()->LoadSettingById(form.GetCurrentSetupId(), *setup.GetCorrection(),
                                                 *setup.GetDescription()))
         return ShowErrorMessage(GetLocalizedString("The setup cannot be read.", 62081));
+    if (form.GetCaptureFlow()->AreSettingsOfPicture()) setup.GetDescription()->DropZoomOfScan();
 
     // These copies name the profiles that the placeholders stand for.
     const auto stored = image.MakeImageSetting(setup);

@@ -63,6 +63,7 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     const bool wasFitted = form.GetPreview()->IsFitted();
 
     draft.CopyTo(correction, description);
+    if (form.GetCaptureFlow()->AreSettingsOfPicture()) description.DropZoomOfScan();
     form.KeepProfileOfOpenedTiff();
     description.SetFrame(before.GetFrame(), before.GetFrameVariant());
     description.SetRotation(before.GetRotation());
@@ -169,8 +170,12 @@ void TakeOverPreferences(CPreviewWindow& form, bool searchDevices) {
 void CMainFrame::RunSetupSheet(CPreviewWindow& form) {
     std::optional<CDeviceCommand> command(std::in_place);
     const CPictureOfSheet picture(*form.GetCaptureFlow());
-    CSetupSheet sheet(*GetImageCorrection(), *GetImageDescription(), form.GetCurrentSetupId(),
-                      form.UseCameraSetups(), m_lastSetupPage, this);
+    CImageDescription description = *GetImageDescription();
+    // One that came with a setup is what that setup says.
+    if (!form.GetCaptureFlow()->AreSettingsOfPicture() && !GetImageData()->HasZoomOfSetup())
+        description.MarkZoomAsOfScan();
+    CSetupSheet sheet(*GetImageCorrection(), description, form.GetCurrentSetupId(), form.UseCameraSetups(),
+                      m_lastSetupPage, this);
     sheet.GetDraft().SetProfileOfShownPicture(form.GetCaptureFlow()->GetProfileOfShownPicture());
     int result = IDCANCEL;
     {
