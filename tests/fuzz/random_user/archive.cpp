@@ -12,6 +12,7 @@
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/framework/combo_boxes/separator_combo_box.h"
+#include "Win/Source/preview/controls/form_items.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/threads/mutex.h"
 #include "engine/imagemodel/image_correction.h"
@@ -70,6 +71,14 @@ private:
         if (!View().HasImage()) return;
         const auto pick = [this](double from) { return from + 0.01 * Roll(30); };
         m_user->Drag(View(), ToView({pick(0.05), pick(0.05)}), ToView({pick(0.6), pick(0.6)}));
+    }
+    void TypeSize() {
+        constexpr UINT fields[] = {FormItem::kWidth, FormItem::kHeight, FormItem::kZoom,
+                                   FormItem::kResolution};
+        CWnd& field = m_user->Control(Form(), fields[Roll(4)]);
+        if (!field.IsWindowEnabled()) return;
+        const double number = std::atof(field.GetWindowText().String().c_str()) * (0.6 + 0.01 * Roll(70));
+        m_user->Enter(field, std::to_string(std::lround(number)));
     }
     void ChooseMode() {
         constexpr const char* modes[] = {"RGB", "RGB 16 bit", "Grayscale"};
@@ -427,6 +436,7 @@ const RandomArchivist::Deed RandomArchivist::kDeeds[] = {
     {"move sliders again", &RandomArchivist::MoveSliders, true},
     {"turn", &RandomArchivist::Turn, true},
     {"draw a crop", &RandomArchivist::DrawCrop, true},
+    {"type a size", &RandomArchivist::TypeSize, true},
     {"choose a mode", &RandomArchivist::ChooseMode, true},
     {"choose a setup", &RandomArchivist::ChooseSetup, true},
     {"undo or redo", &RandomArchivist::Undo, true},

@@ -338,9 +338,8 @@ TEST_F(SheetJourney, ASetupGivesTheSizeOfAScanToScansOnly) {
         user.Select(user.Control(Form(), kSetupCombo), "Prints");
         EXPECT_EQ(Description().GetZoom(), 100);
 
+        // The next film gets it, though the setup was chosen before.
         Press(user, kCaptureButton);
-        user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
-        user.Select(user.Control(Form(), kSetupCombo), "Prints");
         EXPECT_NEAR(Description().GetZoom(), zoom, 0.01);
         EXPECT_FALSE(IsMarkedAsChanged());
     });
