@@ -105,7 +105,9 @@ BackResult ReadHeldImage(CCameraBackProtocol& back, const ImageDownload& downloa
     const std::size_t size = back.GetIdentification().pictureSize;
     if (size > kLargestImage) return BackResult::kFailed;
     std::vector<std::uint8_t> image(size);
-    const BackResult result = back.ReadWholeImage(image);
+    // What is typed meanwhile may be the name of the next picture.
+    const BackResult result =
+        back.ReadWholeImage(image, [&] { static_cast<void>(IsCancelled(download.progress)); });
     if (result == BackResult::kOK) download.sink(image, 0);
     return result;
 }

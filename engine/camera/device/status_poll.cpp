@@ -100,8 +100,11 @@ std::int32_t CCamera::CountWaitingPictures() {
 }
 
 std::optional<std::int32_t> CCamera::CountPicturesMeanwhile(bool isFetching) {
-    const bool isFree = !m_pProtocol->IsReading() && (isFetching || !IsBusy());
-    if (GetBackType() != BackType::kBank || !isFree) return std::nullopt;
+    if (GetBackType() != BackType::kBank || (!isFetching && IsBusy())) return std::nullopt;
+    if (m_pProtocol->IsReading()) {
+        if (!isFetching) return std::nullopt;
+        return m_pProtocol->GetLastImageCount();
+    }
     // The back has let go of it before its file is listed.
     return CountWaitingPictures() + (isFetching && !IsBusy() ? 1 : 0);
 }

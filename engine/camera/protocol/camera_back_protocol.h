@@ -214,7 +214,8 @@ public:
     BackResult ReadVerifiedImageData(std::span<std::uint8_t> buffer, bool first);
     BackResult SeekImageData(std::uint32_t byteOffset);
     BackResult ReadImageHeader(std::vector<std::uint8_t>& header, bool rounded, bool keepSelection);
-    BackResult ReadWholeImage(std::span<std::uint8_t> buffer);
+    // Large ones take seconds: onPart can serve the user between their parts.
+    BackResult ReadWholeImage(std::span<std::uint8_t> buffer, const std::function<void()>& onPart = {});
     // Reads the held image with the lowest id from `minimumId` on; an empty `image` reads its header only.
     BackResult ReadStoredImage(std::span<std::uint8_t> image, std::vector<std::uint8_t>& header,
                                std::uint32_t minimumId, bool restoreSelection, std::uint32_t& id);
@@ -222,6 +223,8 @@ public:
     // True when an image was found. With `readyOnly` it is only announced in the status.
     bool SelectNextStoredImage(bool readyOnly);
     std::int32_t CountStoredImages();
+    // As the back last told it. During a transfer it does so with each part.
+    std::int32_t GetLastImageCount() const { return m_lastImageCount; }
     void DiscardStoredImages();
     // Has the status announce a picture that was taken at the camera and waits in a bank back, after shots
     // have ended its announcement. Frees what is left of these shots. Null when the back doesn't tell, or is
@@ -572,6 +575,7 @@ private:
     // The first is the image to download; the others follow it in a series.
     std::array<std::uint32_t, 17> m_imageIds{};
     std::int32_t m_selectedSlot = -1;
+    std::int32_t m_lastImageCount = 0;
     // Of the host's own shots and of fetched pictures. What is left of these only takes up a bank back's
     // slots.
     std::vector<std::uint32_t> m_unwantedIds;

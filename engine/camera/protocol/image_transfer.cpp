@@ -153,7 +153,8 @@ BackResult CCameraBackProtocol::ReadImageHeader(std::vector<std::uint8_t>& heade
     return ReadMemory(0, kind, header) == BackResult::kOK ? BackResult::kOK : BackResult::kFailed;
 }
 
-BackResult CCameraBackProtocol::ReadWholeImage(std::span<std::uint8_t> buffer) {
+BackResult CCameraBackProtocol::ReadWholeImage(std::span<std::uint8_t> buffer,
+                                               const std::function<void()>& onPart) {
     const std::size_t size = m_Ident.pictureSize;
     if (!IsConnected() || !Is(BackType::kBank) || size == 0 || size > buffer.size())
         return BackResult::kFailed;
@@ -164,6 +165,7 @@ BackResult CCameraBackProtocol::ReadWholeImage(std::span<std::uint8_t> buffer) {
             return BackResult::kFailed;
         }
         done += chunk.size();
+        if (onPart) onPart();
     }
     return BackResult::kOK;
 }

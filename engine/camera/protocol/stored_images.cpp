@@ -42,6 +42,7 @@ std::vector<std::uint8_t> MakeIdRecords(std::span<const StoredImageId> ids) {
 std::optional<CModePageMemory> CCameraBackProtocol::ReadMemoryPage() {
     CModePageMemory page(m_Ident.slotCount);
     if (!Is(BackType::kBank) || ReadModePage(page) != BackResult::kOK) return std::nullopt;
+    m_lastImageCount = static_cast<std::int32_t>(std::ranges::count_if(page.GetSlots(), &Slot::HasImage));
     return page;
 }
 
@@ -90,8 +91,7 @@ std::int32_t CCameraBackProtocol::CountStoredImages() {
     if (Is(BackType::kOld)) {
         return HasFirmware(6000) && PollOldStatus(kStatusInterval) == BackResult::kOK ? m_oldStatus[4] : 0;
     }
-    const auto page = ReadMemoryPage();
-    return page ? static_cast<std::int32_t>(std::ranges::count_if(page->GetSlots(), &Slot::HasImage)) : 0;
+    return ReadMemoryPage() ? m_lastImageCount : 0;
 }
 
 // A back frees a slot when the last chunk of its image was read, however short the chunks were.

@@ -10,8 +10,18 @@
 
 constexpr double kRounding = 0.002;
 
+// One in a corner stays in that corner.
 static CropFractions Turn(const CropFractions& crop) {
-    return {crop.m_CropY0, crop.m_CropY1, crop.m_CropX0, crop.m_CropX1, crop.imageHeight, crop.imageWidth};
+    const auto place = [](double start, double end, double length) {
+        const double room = 1 - (end - start);
+        const double first = room > 0 ? start / room * (1 - length) : (1 - length) / 2;
+        return std::pair(first, first + length);
+    };
+    const double width = crop.m_CropX1 - crop.m_CropX0;
+    const double height = crop.m_CropY1 - crop.m_CropY0;
+    const auto [left, right] = place(crop.m_CropX0, crop.m_CropX1, height);
+    const auto [top, bottom] = place(crop.m_CropY0, crop.m_CropY1, width);
+    return {left, right, top, bottom, crop.imageHeight, crop.imageWidth};
 }
 
 // One is a portrait and the other one a landscape.
@@ -31,7 +41,8 @@ static CropFractions Map(const CropFractions& crop, const CImageDescription& des
             bottom,
             isTurned ? crop.imageHeight : crop.imageWidth,
             isTurned ? crop.imageWidth : crop.imageHeight,
-            {crop.m_CropX0, crop.m_CropY0, crop.m_CropX1, crop.m_CropY1}};
+            {crop.m_CropX0, crop.m_CropY0, crop.m_CropX1, crop.m_CropY1},
+            isTurned};
 }
 
 bool IsCrop(const CropFractions& crop) {
@@ -92,6 +103,17 @@ CropFractions GetCropFractions(const CImageDescription& description, CRawImageFi
                description, false);
 }
 
+// For an image that lies otherwise than the crop's.
+static CropFractions TurnTo(const CImageDescription& description, const CropFractions& crop) {
+    const bool isTurned = description.GetRotation() % 180 != 0;
+    if (isTurned == crop.isTurned || !IsCrop(crop)) return Turn(crop);
+    const auto [left, top, right, bottom] = crop.onSensor;
+    CropFractions samePart = Map({left, right, top, bottom}, description, false);
+    samePart.imageWidth = crop.imageHeight;
+    samePart.imageHeight = crop.imageWidth;
+    return samePart;
+}
+
 void SetCropFractions(CImageDescription& description, const CropFractions& wanted, CRawImageFile& image) {
     std::int32_t storedWidth = 0;
     std::int32_t storedHeight = 0;
@@ -100,7 +122,7 @@ void SetCropFractions(CImageDescription& description, const CropFractions& wante
     std::int32_t height = storedHeight;
     description.SwapForRotation(width, height);
     const CropFractions whole{.imageWidth = double(width), .imageHeight = double(height)};
-    const CropFractions crop = LieOtherwise(wanted, whole) ? Turn(wanted) : wanted;
+    const CropFractions crop = LieOtherwise(wanted, whole) ? TurnTo(description, wanted) : wanted;
     const bool isSizeKnown = crop.imageWidth > 0 && crop.imageHeight > 0 && width > 0 && height > 0;
     // On a frame of another shape the crop keeps its own, and lies around the same place. A whole picture
     // stays whole, and fits into the other one's size.

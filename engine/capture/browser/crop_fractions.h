@@ -21,6 +21,8 @@ struct CropFractions {
     double imageHeight = 0;
     // Left, top, right and bottom before it was turned and mirrored.
     std::array<double, 4> onSensor{};
+    // By 90 or 270 degrees.
+    bool isTurned = false;
 };
 
 // Whether it leaves something out.
@@ -37,6 +39,7 @@ CropFractions GetCropFractions(const CImageData& shown);
 CropFractions GetCropFractions(const CImageDescription& description, CRawImageFile& image);
 // Gives the description that part of the image, in centimetres at its own resolution. What was scaled to a
 // size gets that size again; a portrait gets a landscape's crop turned, and every frame the crop's own shape.
+// One that was only turned otherwise after the capture gets the same part of the sensor.
 void SetCropFractions(CImageDescription& description, const CropFractions& wanted, CRawImageFile& image);
 
 // Where the crop of a file's current setting lies in its thumbnail, which is mirrored and turned already.

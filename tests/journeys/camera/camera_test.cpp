@@ -378,6 +378,20 @@ TEST_F(CameraJourney, AShotAtTheCameraWaitsForNobodyAtTheScreen) {
     });
 }
 
+TEST_F(CameraJourney, AShotRightBeforeTheExitIsFetched) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Do([&] {
+            m_back->PressShutter();
+            user.MainWindow().SendMessage(WM_COMMAND, ID_APP_EXIT);
+        });
+    });
+    const std::filesystem::recursive_directory_iterator files(HostInHome(""));
+    EXPECT_EQ(std::ranges::count_if(
+                  files, [](const auto& entry) { return entry.path().extension() == ".qvx"; }),
+              1);
+}
+
 TEST_F(CameraJourney, ExitTellsOfAShotThatHadNoRoomOnTheDisk) {
     Run([&](User& user) {
         WaitForBack(user);

@@ -36,6 +36,9 @@
 #include "Win/Source/shell/start/single_instance.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "common/clock.h"
+#include "engine/camera/camera.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
@@ -108,6 +111,23 @@ void CApp::OnExit() {
     PostQuitMessage(0);
 }
 
+// The photographer may have gone on while the user was asked, and the back may be just taking one.
+static void FetchLastShots(CPreviewWindow& form) {
+    CCamera* const camera = form.GetCaptureFlow()->GetCamera();
+    if (!camera || !form.IsCameraMode()) return;
+    constexpr std::uint32_t atLeast = 2 * CCameraBackProtocol::kStatusInterval, atMost = 3000;
+    const std::uint32_t start = GetTickCount();
+    const auto isOver = [start](std::uint32_t time) { return GetTickCount() - start >= time; };
+    BackStatus status = BackStatus::kReady;
+    while (status != BackStatus::kImageWaiting && !isOver(IsBusy(status) ? atMost : atLeast)) {
+        camera->Idle();
+        status = form.PollDeviceStatus();
+    }
+    if (status != BackStatus::kImageWaiting) return;
+    camera->GetProtocol()->KeepWaitingImage();
+    form.FetchReleasedShots();
+}
+
 // The back forgets them when it is switched off.
 static bool ConfirmLeavingShots(const CCaptureFlow& flow) {
     return !flow.HasFailedFetch() ||
@@ -125,14 +145,22 @@ bool CApp::ConfirmExit() {
         ShowMessageBox(GetLocalizedString("LumiVista is busy! Please wait...", 41922));
         return false;
     }
-    // No device is polled and no second Exit begins while the user is asked.
-    const CBusyLock busy;
-    auto* properties = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow());
-    const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan);
-    if ((!properties || properties->FinishFields()) && (!batch || batch->ConfirmDropping(m_pMainFrame)) &&
-        ConfirmStoppingTasks(*form->GetCaptureFlow()) && form->ConfirmLeavingImage() &&
-        form->ConfirmForgettingChanges() && ConfirmLeavingShots(*form->GetCaptureFlow()))
-        return true;
+    const auto isAgreed = [&] {
+        // No device is polled and no second Exit begins while the user is asked.
+        const CBusyLock busy;
+        auto* properties = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow());
+        const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan);
+        return (!properties || properties->FinishFields()) &&
+               (!batch || batch->ConfirmDropping(m_pMainFrame)) &&
+               ConfirmStoppingTasks(*form->GetCaptureFlow()) && form->ConfirmLeavingImage() &&
+               form->ConfirmForgettingChanges();
+    };
+    const auto leavesNoShot = [&] {
+        FetchLastShots(*form);
+        const CBusyLock busy;
+        return ConfirmLeavingShots(*form->GetCaptureFlow());
+    };
+    if (isAgreed() && leavesNoShot()) return true;
     m_bExitPending = false;
     return false;
 }
