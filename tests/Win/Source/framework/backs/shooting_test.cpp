@@ -508,6 +508,32 @@ TEST_F(BankBackShooting, ItsDisplayAndItsWaitingPicturesReachTheHost) {
     ExpectChart(SaveCards(File("Image 2.qvx"), "second.tif"), 1);
 }
 
+// The user goes on typing.
+TEST_F(BankBackShooting, ThereIsTimeForTheUserWhileAPictureIsFetched) {
+    Attach(Family::Bank);
+    ASSERT_TRUE(Connect());
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    struct : CProgress {
+        bool CheckCancel() override {
+            const std::size_t now = back->GetCommandCount();
+            most = std::max(most, now - std::exchange(commands, now));
+            return false;
+        }
+        CSimulatedBack* back = nullptr;
+        std::size_t commands = 0;
+        std::size_t most = 0;
+    } progress;
+    progress.back = back;
+    progress.commands = back->GetCommandCount();
+    const std::size_t first = progress.commands;
+    ASSERT_EQ(camera->Capture(CPlanesLease(*camera), CaptureType::kSingleShot, nullptr,
+                              description.GetExposure(), &progress),
+              CaptureResult::kOK);
+    EXPECT_GT(back->GetCommandCount() - first, 50);
+    EXPECT_LT(progress.most, 20) << "commands without a look at the user";
+}
+
 TEST_F(BankBackShooting, ADigitalBodyGetsItsTimings) {
     Attach(Family::Bank);
     ASSERT_TRUE(Connect());
