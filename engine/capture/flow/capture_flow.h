@@ -378,6 +378,7 @@ public:
     void DropChangedSettings();
     // See ShownPicture.
     void MarkAsLastOfRun();
+    void NoteWorkBeforeSetup();
     void NoteChosenSetup();
     void BeginNextFilm();
     const CImageSetting* GetCurrentImageSetting(std::int16_t index) const override;

@@ -265,6 +265,10 @@ void CCaptureFlow::MarkAsLastOfRun() {
     m_pShown->MarkAsLastOfRun();
 }
 
+void CCaptureFlow::NoteWorkBeforeSetup() {
+    m_pShown->NoteWorkBeforeSetup();
+}
+
 void CCaptureFlow::NoteChosenSetup() {
     m_pShown->NoteChosenSetup();
 }

@@ -172,6 +172,12 @@ void CCaptureFlow::ShownPicture::DropChanges() {
     if (m_settings) m_settings = m_flow.CopySettingsInUse();
 }
 
+void CCaptureFlow::ShownPicture::NoteWorkBeforeSetup() {
+    if (!HasChanges() || HasOnlySetupForNext()) return;
+    m_isLastOfRun = false;
+    m_setupForNext.reset();
+}
+
 void CCaptureFlow::ShownPicture::NoteChosenSetup() {
     if (m_isLastOfRun) m_setupForNext = m_flow.CopySettingsInUse();
 }

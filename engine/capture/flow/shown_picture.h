@@ -58,6 +58,8 @@ public:
     // The last one of a run over a film is shown unasked. A setup chosen while it is there, and nothing else,
     // is meant for the next film.
     void MarkAsLastOfRun() { m_isLastOfRun = true; }
+    // One that is chosen after a change of the picture, or made from it, is this picture's.
+    void NoteWorkBeforeSetup();
     void NoteChosenSetup();
     void BeginNextFilm();
 

@@ -387,9 +387,9 @@ TEST_F(CameraJourney, AShotRightBeforeTheExitIsFetched) {
         });
     });
     const std::filesystem::recursive_directory_iterator files(HostInHome(""));
-    EXPECT_EQ(std::ranges::count_if(
-                  files, [](const auto& entry) { return entry.path().extension() == ".qvx"; }),
-              1);
+    EXPECT_EQ(
+        std::ranges::count_if(files, [](const auto& entry) { return entry.path().extension() == ".qvx"; }),
+        1);
 }
 
 TEST_F(CameraJourney, ExitTellsOfAShotThatHadNoRoomOnTheDisk) {

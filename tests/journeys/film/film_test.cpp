@@ -23,6 +23,7 @@
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/application.h"
 #include "platform/window/dialogs/message_box.h"
+#include "platform/window/dialogs/property_sheet.h"
 #include "platform/window/drawing/look.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/engine/capture_file_fixture.h"
@@ -549,6 +550,30 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
             user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
             Press(user, kCaptureButton);
         }
+    });
+}
+
+TEST_F(FilmJourney, ASetupMadeFromTheLastFrameStaysItsLook) {
+    Run([&](User& user) {
+        std::filesystem::create_directory(HostInHome("roll"));
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        const CFileSpec last = Flow().GetCurrentImageSpec();
+        user.Do([] { GetImageCorrection()->SetContrast(37); });
+        user.Choose("Setup");
+        CWnd& sheet = user.WaitForWindow("Setup");
+        user.Do([&sheet] { dynamic_cast<CPropertySheet&>(sheet).SetActivePage(0); });
+        user.Click(user.Control(sheet, "Save As..."));
+        CWnd& question = user.WaitForWindow("Name");
+        user.Press('A', User::kControl);
+        user.Type("Mine");
+        user.Click(user.Control(question, "OK"));
+        user.Click(user.Control(sheet, IDOK));
+        Press(user, kCaptureButton);
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 37);
+        EXPECT_EQ(CRawImageFile(last).GetCurrentSetting()->GetCorrection()->GetContrast(), 37);
     });
 }
 

@@ -141,6 +141,7 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     const bool wasFitted = m_pPreview->IsFitted();
     const bool isChangedTiff = !DescribeTiffLoss().IsEmpty();
     const std::int32_t formerId = m_nCurrentSetupId;
+    if (!IsExtendedSetupId(id)) m_pCaptureFlow->NoteWorkBeforeSetup();
     if (!SelectSetup(id, true)) return;
     KeepProfileOfOpenedTiff();
 

@@ -62,6 +62,7 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     const CRelativeCrop crop(image);
     const bool wasFitted = form.GetPreview()->IsFitted();
 
+    form.GetCaptureFlow()->NoteWorkBeforeSetup();
     draft.CopyTo(correction, description);
     if (form.GetCaptureFlow()->AreSettingsOfPicture()) description.DropZoomOfScan();
     form.KeepProfileOfOpenedTiff();

@@ -20,7 +20,8 @@ TEST(CropFractions, APictureThatWasTurnedOtherwiseGetsTheSamePart) {
     const MemoryStreamFactory factory;
     TestCapture(110, 90).Write(NamedFile("one.qvx"));
     CRawImageFile file(NamedFile("one.qvx"));
-    for (const auto& [from, to, isMirrored] : {std::tuple(0, 90, false), {0, 270, true}, {90, 0, false}, {270, 180, true}}) {
+    for (const auto& [from, to, isMirrored] :
+         {std::tuple(0, 90, false), {0, 270, true}, {90, 0, false}, {270, 180, true}}) {
         CImageDescription shown;
         shown.SetResolution(254);
         CImageDescription other = shown;
