@@ -23,7 +23,7 @@ public:
     // Whatever replaces the settings in use (Undo, a setup, an opened image, the other device's) does it with
     // this function. It takes all but m_device: the device stays as the user has set it.
     void TakeOver(const CImageDescription& other);
-    // Exposure, aperture and ISO, which a camera's setups do bring along.
+    // Exposure, aperture and ISO.
     void TakeOverExposure(const CImageDescription& other);
 
     float GetZoom() const { return m_zoom; }

@@ -125,7 +125,6 @@ bool CSetupHandler::LoadSettingById(std::int32_t id, CImageCorrection& correctio
     if (!ReadStoredSetting(id, correction, stored)) return false;
     if (HasChosenSizeOf(stored, description)) stored.TakeZoomOf(description);
     description.TakeOver(stored);
-    if (IsCameraList()) description.TakeOverExposure(stored);
     return true;
 }
 

@@ -986,7 +986,7 @@ TEST_F(CameraJourney, UndoTakesBackALaterChangeFirstAndThenTheWhiteBalance) {
 }
 
 // Each search makes the back start again, and a capture before that would fail.
-TEST_F(CameraJourney, UndoLeavesTheCameraAsItIsSet) {
+TEST_F(CameraJourney, UndoAndSetupsLeaveTheCameraAsItIsSet) {
     Run([&](User& user) {
         constexpr UINT shutterList = 1232;
         constexpr UINT contrast = 1005;
@@ -1002,6 +1002,9 @@ TEST_F(CameraJourney, UndoLeavesTheCameraAsItIsSet) {
         user.Choose("Edit > Undo");
         WaitForPicture(user);
         EXPECT_EQ(GetImageCorrection()->GetContrast(), 0);
+        EXPECT_EQ(GetImageDescription()->GetExposure(), before.GetExposure());
+        EXPECT_EQ(Form().GetDlgItemText(kTypeCombo), "Multi Shot");
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
         EXPECT_EQ(GetImageDescription()->GetExposure(), before.GetExposure());
         EXPECT_EQ(Form().GetDlgItemText(kTypeCombo), "Multi Shot");
     });
