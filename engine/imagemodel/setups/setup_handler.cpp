@@ -125,6 +125,8 @@ bool CSetupHandler::LoadSettingById(std::int32_t id, CImageCorrection& correctio
     if (!ReadStoredSetting(id, correction, stored)) return false;
     if (HasChosenSizeOf(stored, description)) stored.TakeZoomOf(description);
     description.TakeOver(stored);
+    // Neither the shipped ones nor a picture's own settings are made for today's light.
+    if (IsCameraList() && id < kFirstCaptureId && IsUserSetup(id)) description.TakeOverExposure(stored);
     return true;
 }
 

@@ -17,7 +17,8 @@ public:
     explicit CSetupHandler(const CCaptureSettings* capture = nullptr);
     void SetCaptureSettings(const CCaptureSettings* capture) { m_capture = capture; }
 
-    // All return false on failure, which changes nothing. Loading leaves the device as it is set.
+    // All return false on failure, which changes nothing. Loading leaves the device as it is set, but a
+    // camera's setup that the user has made brings its exposure.
     bool LoadSettingById(std::int32_t id, CImageCorrection& correction, CImageDescription& description);
     bool ReadSetupFile(const CFileSpec& file, CImageCorrection& correction,
                        CImageDescription& description) const;

@@ -89,4 +89,5 @@ void CSetupDraft::CopyTo(CImageCorrection& correction, CImageDescription& descri
     CImageDescription copy = description;
     CopyImageSetting(&m_correction, &m_description, &copy, &correction);
     description.TakeOver(copy);
+    if (m_setups.IsCameraList()) description.TakeOverExposure(copy);
 }
