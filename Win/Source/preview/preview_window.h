@@ -215,6 +215,8 @@ public:
     // Shows the first file. The browser lists the other captures, and the user is told what cannot be seen.
     void OpenFiles(const std::vector<CString>& paths);
     void OpenTiff(const CFileSpec& file);
+    // Meanwhile shots arrive. One takes the place of an opened TIFF, which is shown again after an answer.
+    bool AskBesideShots(const std::function<bool()>& ask);
     // By another program, or by a save. The picture on the screen is no longer in it.
     bool IsOpenedTiffWritten() const;
     // Before a picture takes its place that nobody here has asked for. Undo brings the user's changes when

@@ -392,6 +392,30 @@ TEST_F(CameraJourney, AShotRightBeforeTheExitIsFetched) {
         1);
 }
 
+TEST_F(CameraJourney, AnOpenedTiffThatIsBeingSavedComesBackAfterAShot) {
+    ASSERT_EQ(std::system(("convert -size 60x40 gradient: -type TrueColor -compress None " +
+                           HostInHome("slide.tif"))
+                              .c_str()),
+              0);
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
+        WaitForPicture(user);
+        user.Do([&] {
+            GetImageCorrection()->SetContrast(37);
+            EXPECT_TRUE(Form().AskBesideShots([&] {
+                m_back->PressShutter();
+                while (!Flow().IsCurrentImageReal())
+                    Form().HandleDeviceStatus(Form().PollDeviceStatus());
+                return true;
+            }));
+        });
+        EXPECT_TRUE(Form().IsOpenedTiffShown());
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 37);
+        EXPECT_EQ(CountCaptures(), 1);
+    });
+}
+
 TEST_F(CameraJourney, ExitTellsOfAShotThatHadNoRoomOnTheDisk) {
     Run([&](User& user) {
         WaitForBack(user);

@@ -45,8 +45,9 @@ void CPreviewWindow::OnSave() {
     // One that is refused says so now, and not behind the file dialog.
     m_pControls->outputSize.CommitPendingEdit();
     // What is in a file already is saved in the background, and its picture stays free for the next shot.
+    // Neither does the question for an opened TIFF's name hold up the back.
     std::optional<CDeviceCommand> command;
-    if (!IsFreeWhileSaved()) command.emplace();
+    if (!IsFreeWhileSaved() && !(IsCameraMode() && IsOpenedTiffShown())) command.emplace();
     m_nLastScanKind = ScanKind::kFinalScan;
     if (!hasImage) return;
     SelectCropTool();

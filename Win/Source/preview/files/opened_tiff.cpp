@@ -15,6 +15,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "common/scoped_value.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
@@ -116,6 +117,20 @@ void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
     SetMainStatusText(left != m_leftTiffs.end() ? kUndoBringsChangesText : kOpenedText);
 } catch (...) {
     ReportCommandFailure(__FILE__, __LINE__);
+}
+
+bool CPreviewWindow::AskBesideShots(const std::function<bool()>& ask) {
+    if (!IsCameraMode() || !IsOpenedTiffShown()) return ask();
+    const ScopedValue free(m_bOperationRunning, false);
+    const CFileSpec file = GetOpenedTiff();
+    const std::unique_ptr<CImageSetting> inUse = GetImageData()->MakeImageSetting();
+    if (!ask()) return false;
+    if (IsOpenedTiffShown()) return true;
+    OpenTiff(file);
+    if (!IsOpenedTiffShown()) return false;
+    GetImageData()->CopySettingsFrom(*inUse);
+    ShowChangedSettings(true);
+    return true;
 }
 
 CString CPreviewWindow::DescribeTiffLoss() const {

@@ -16,6 +16,7 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/framework/dialogs/jpeg_quality_dialog.h"
+#include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -223,6 +224,11 @@ SaveResult CFinalSave::Run(CString& path) {
     if (path.IsEmpty() || (form->IsOpenedTiffShown() && !MayReplaceContents(image, path)))
         return SaveResult::kCancelled;
 
+    std::optional<CDeviceCommand> command;
+    if (form->IsOpenedTiffShown()) {
+        command.emplace();
+        form->GetPreview()->StopRendering();
+    }
     const ScopeExit resetDust([&] { image.GetCorrection()->SetApplyDust(dustAfterwards); });
     const bool asJpeg = !m_isBatch && IsJpegPath(path);
     if (const CString excess = DescribeExcess(image, asJpeg); !excess.IsEmpty()) {
@@ -254,7 +260,8 @@ CString CFinalSave::AskForPath() {
     // The current folder is the program's own.
     if (dialog->m_initialFolder.IsEmpty() && GetPathFolder(dialog->m_fileName).IsEmpty())
         dialog->m_initialFolder = GetShellFolderPath("My Pictures");
-    if (DoModalWithAppDisabled(dialog.get()) != IDOK) return {};
+    const auto ask = [&] { return DoModalWithAppDisabled(dialog.get()) == IDOK; };
+    if (!m_app.GetPreviewWindow()->AskBesideShots(ask)) return {};
     ++m_untitledCount;
     m_lastWasJpeg = IsJpegPath(dialog->GetPathName());
     return dialog->GetPathName();
