@@ -54,6 +54,9 @@ void CBackSettings::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("CameraType", cameraType);
     coder.WriteDoubleArray("Gain", stored.data(), 3);
     coder.WriteLong("ColorTemperature", colorTemperature);
+    coder.WriteLong("Exposure", exposure);
+    coder.WriteLong("Aperture", aperture);
+    coder.WriteDouble("ISO", iso);
 }
 
 void CBackSettings::ReadTagged(CKeyCoder& coder) {
@@ -64,4 +67,7 @@ void CBackSettings::ReadTagged(CKeyCoder& coder) {
     coder.ReadDoubleArray("Gain", stored.data(), count);
     std::ranges::transform(stored, gains.begin(), [](double gain) { return static_cast<float>(gain); });
     colorTemperature = static_cast<std::int16_t>(coder.ReadLong("ColorTemperature"));
+    exposure = coder.ReadLong("Exposure");
+    aperture = coder.ReadLong("Aperture");
+    iso = static_cast<float>(coder.ReadDouble("ISO"));
 }

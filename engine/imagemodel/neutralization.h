@@ -44,4 +44,8 @@ struct CBackSettings : CStreamable {
     std::array<float, 3> gains{};
     // In kelvin; -1 for the usual one.
     std::int16_t colorTemperature = -1;
+    // Shutter and aperture in the codes of CImageDescription; an ISO of 0 while they are unknown.
+    std::int32_t exposure = 0;
+    std::int32_t aperture = 0;
+    float iso = 0;
 };

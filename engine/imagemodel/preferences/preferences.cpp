@@ -381,7 +381,11 @@ bool CPreferences::UseSettingsOfBack(std::uint32_t back) {
     // An older version's doesn't tell whose it is, and goes to the first back.
     const bool isAnother = current.back != 0;
     if (isAnother) {
+        CImageDescription& inUse = *m_imageDescription;
         current.cameraType = m_values.cameraType;
+        current.exposure = inUse.GetExposure();
+        current.aperture = inUse.GetAperture();
+        current.iso = inUse.GetISO();
         m_values.cameraType = GetCameraTypeOf(back);
         std::vector<CBackSettings>& others = m_values.ofOtherBacks;
         others.push_back(std::exchange(current, {}));
@@ -389,6 +393,11 @@ bool CPreferences::UseSettingsOfBack(std::uint32_t back) {
         if (own != others.end()) {
             current = *own;
             others.erase(own);
+            if (current.iso > 0) {
+                inUse.SetExposure(current.exposure);
+                inUse.SetAperture(current.aperture);
+                inUse.SetISO(current.iso);
+            }
         }
     }
     current.back = back;

@@ -387,6 +387,10 @@ TEST(PreferencesTest, EachBackHasItsWhiteBalanceAndItsCamera) {
     preferences.SetNeutralGains(1.5f, 1, 2);
     preferences.SetColorTemperature(3200);
     preferences.SetCameraType(104);
+    const auto setExposure = [](CPreferences& preferences, std::int32_t exposure) {
+        preferences.GetImageDescription()->SetExposure(exposure);
+    };
+    setExposure(preferences, 17);
     preferences.UseSettingsOfBack(2009017);
     preferences.UseSettingsOfBack(0);
     EXPECT_EQ(balance(preferences), (std::vector<float>{1.5f, 1, 2, 3200}));
@@ -396,13 +400,17 @@ TEST(PreferencesTest, EachBackHasItsWhiteBalanceAndItsCamera) {
     EXPECT_EQ(preferences.GetCameraType(), CPreferences().GetCameraType());
     preferences.SetNeutralGains(1, 1.25f, 3);
     preferences.SetCameraType(117);
+    EXPECT_EQ(preferences.GetImageDescription()->GetExposure(), 17);
+    setExposure(preferences, 21);
     CPreferences copy;
     FromXml(copy, ToXml(preferences));
     EXPECT_EQ(copy.GetCameraTypeOf(2009017), 104);
     copy.UseSettingsOfBack(2009017);
     EXPECT_EQ(balance(copy), (std::vector<float>{1.5f, 1, 2, 3200}));
     EXPECT_EQ(copy.GetCameraType(), 104);
+    EXPECT_EQ(copy.GetImageDescription()->GetExposure(), 17);
     copy.UseSettingsOfBack(3100572);
+    EXPECT_EQ(copy.GetImageDescription()->GetExposure(), 21);
     EXPECT_EQ(copy.GetCameraType(), 117);
     EXPECT_EQ(balance(copy), (std::vector<float>{1, 1.25f, 3, -1}));
 }

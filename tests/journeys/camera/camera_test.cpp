@@ -15,6 +15,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "engine/camera/camera.h"
 #include "engine/camera/protocol/back_codes.h"
 #include "engine/capture/devices/device.h"
 #include "engine/foundation/application/application_services.h"
@@ -401,18 +402,25 @@ TEST_F(CameraJourney, AnOpenedTiffThatIsBeingSavedComesBackAfterAShot) {
         WaitForBack(user);
         user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
         WaitForPicture(user);
+        bool isAnswered = false;
         user.Do([&] {
             GetImageCorrection()->SetContrast(37);
-            EXPECT_TRUE(Form().AskBesideShots([&] {
+            isAnswered = Form().AskBesideShots([&] {
                 m_back->PressShutter();
-                while (!Flow().IsCurrentImageReal())
-                    Form().HandleDeviceStatus(Form().PollDeviceStatus());
+                while (!Flow().IsCurrentImageReal()) {
+                    Flow().GetCamera()->Idle();
+                    Form().FetchReleasedShots();
+                }
                 return true;
-            }));
+            });
         });
+        user.WaitUntil([&] { return isAnswered; });
+        WaitForPicture(user);
         EXPECT_TRUE(Form().IsOpenedTiffShown());
         EXPECT_EQ(GetImageCorrection()->GetContrast(), 37);
         EXPECT_EQ(CountCaptures(), 1);
+        user.ExpectBox("lost unless you save", IDNO);
+        user.ExpectBox("discard them", IDYES);
     });
 }
 
