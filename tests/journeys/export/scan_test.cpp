@@ -108,6 +108,7 @@ TEST_F(ScanJourney, AStripInTheFeedersPlaceIsSeenBeforeTheScan) {
         CWnd& window = OpenScanWindow(user);
         const CWnd& feeder = user.Control(window, kUseFeeder);
         scanner->Load(Holder::Strip24x36x4, Film::Slide);
+        user.ExpectBox("press Scan again");
         user.Click(user.Control(window, kScan));
         EXPECT_FALSE(feeder.IsWindowEnabled());
         user.Click(user.Control(window, kScan));
@@ -211,6 +212,7 @@ TEST_F(ScanJourney, TheStripAfterAMagazineIsFoundWholeAndIsNoPartOfItsJob) {
         ASSERT_EQ(ListDisk(jobs), Names{"Huber 001"});
 
         scanner->Load(Holder::Strip24x36x4, Film::Slide);
+        user.ExpectBox("press Scan again");
         user.Click(user.Control(window, kScan));
         user.WaitUntilIdle();
         EXPECT_FALSE(user.Control(window, kJob).IsWindowEnabled());

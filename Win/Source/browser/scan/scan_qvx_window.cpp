@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/scan/scan_qvx_items.h"
 #include "Win/Source/browser/scan/scan_size.h"
@@ -320,7 +321,15 @@ void CScanQvxWindow::OnScan() {
     if (form->IsCameraMode() || !form->IsCurrentDeviceHardware(true) || !GetDeviceScanner())
         return ShowCatalogueText(kMessScannerErrors, kNoScannerText);
     // Another scanner or feeder has other choices, which the user shall see first.
-    if (FollowScanner() || !form->ConfirmLeavingImage()) return;
+    const bool wasShown = m_refreshed;
+    if (FollowScanner()) {
+        if (wasShown)
+            ShowMessageBox(GetLocalizedString("Another scanner or film holder is there now. Please check what is "
+                                              "chosen here, and press Scan again.",
+                                              62260));
+        return;
+    }
+    if (!form->ConfirmLeavingImage()) return;
     ScanAsShown(*form);
 }
 
