@@ -419,8 +419,7 @@ TEST_F(CameraJourney, AnOpenedTiffThatIsBeingSavedComesBackAfterAShot) {
         EXPECT_TRUE(Form().IsOpenedTiffShown());
         EXPECT_EQ(GetImageCorrection()->GetContrast(), 37);
         EXPECT_EQ(CountCaptures(), 1);
-        user.ExpectBox("lost unless you save", IDNO);
-        user.ExpectBox("discard them", IDYES);
+        user.ExpectBox("lost unless you save", IDYES);
     });
 }
 
