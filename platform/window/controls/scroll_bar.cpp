@@ -1,6 +1,8 @@
 #include "platform/window/controls/scroll_bar.h"
 
-#include <QGuiApplication>
+#include <QApplication>
+#include <QCursor>
+#include <QMouseEvent>
 #include <QScrollBar>
 #include <QSlider>
 #include <QWheelEvent>
@@ -194,4 +196,17 @@ void CScrollBar::SetScrollInfo(const SCROLLINFO& info, bool redraw) {
 
 bool CSliderCtrl::Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id) {
     return CWnd::Create("msctls_trackbar32", "", style, rect, parent, id);
+}
+
+bool ReleasePulledSlider() {
+    for (QWidget* widget : QApplication::allWidgets()) {
+        const auto* slider = dynamic_cast<const SliderWidget*>(widget);
+        if (!slider || !slider->isSliderDown()) continue;
+        const QPointF place = QCursor::pos();
+        QCoreApplication::postEvent(
+            widget, new QMouseEvent(QEvent::MouseButtonRelease, widget->mapFromGlobal(place), place,
+                                    Qt::LeftButton, Qt::NoButton, Qt::NoModifier));
+        return true;
+    }
+    return false;
 }

@@ -26,3 +26,6 @@ public:
     void SetPos(int position) { SetScrollPos(position); }
     void SetRange(int minimum, int maximum, bool redraw = false) { SetScrollRange(minimum, maximum, redraw); }
 };
+
+// Soon ends the pull of a slider, as if the user let go. False when none is being pulled.
+bool ReleasePulledSlider();

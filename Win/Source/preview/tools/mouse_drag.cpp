@@ -2,6 +2,7 @@
 
 #include "common/scope_exit.h"
 #include "common/scoped_value.h"
+#include "platform/window/controls/scroll_bar.h"
 #include "platform/window/desktop.h"
 #include "platform/window/window.h"
 
@@ -9,12 +10,20 @@ namespace {
 
 bool s_isDragging = false;
 bool s_isCancelled = false;
+HWND s_pulling = nullptr;
 
 }  // namespace
 
+void CaptureForPull(CWnd& window) {
+    window.SetCapture();
+    s_pulling = window.m_hWnd;
+}
+
 bool CancelMouseDrag() {
-    if (!s_isDragging) return false;
-    s_isCancelled = true;
+    const CWnd* const captured = CWnd::GetCapture();
+    const bool isPulling = captured && captured->m_hWnd == s_pulling;
+    if (!s_isDragging && !isPulling) return ReleasePulledSlider();
+    s_isCancelled = s_isDragging;
     ReleaseCapture();
     return true;
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/preview/tools/mouse_drag.h"
 #include "Win/Source/tools/adjustment_window.h"
 #include "Win/Source/tools/arrow_keys.h"
 #include "engine/imagemodel/image_correction.h"
@@ -156,7 +157,7 @@ void CGradationView::OnLButtonDown(UINT flags, CPoint point) {
     }
     m_lastMouse = point;
     SetFocus();
-    SetCapture();
+    CaptureForPull(*this);
     m_dragging = true;
 }
 

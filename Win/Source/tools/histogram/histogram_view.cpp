@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/tools/mouse_drag.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/tools/arrow_keys.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
@@ -142,7 +143,7 @@ void CHistogramView::OnLButtonDown(UINT flags, CPoint point) {
     BeginMovement();
     if (IsAltKeyDown() && m_channel == 0 && !IsOutputMark(mark)) BeginCutOffMode();
     m_pressPoint = point;
-    SetCapture();
+    CaptureForPull(*this);
     m_dragging = true;
 }
 
