@@ -460,6 +460,35 @@ TEST_F(ClassPhotos, AShotEndsTheCropThatIsBeingDrawnAndIsThere) {
     });
 }
 
+TEST_F(ClassPhotos, AShotEndsThePullOfASlider) {
+    CSimulatedEditionBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
+    });
+    PhotographClass([&](User& user) {
+        constexpr UINT brightness = 1017;
+        const auto shoot = [&](std::size_t count) {
+            back->PressShutter();
+            user.WaitUntil([&] { return Listed().size() == count && !CBusyLock::IsBusy(); });
+            WaitForPicture(user);
+        };
+        shoot(1);
+        user.Choose("Window > Gradations");
+        const CPoint handle =
+            user.Control(user.WaitForWindow("Gradations"), brightness).GetWindowRect().CenterPoint();
+        QWindow* const window = QApplication::widgetAt(handle.x, handle.y)->window()->windowHandle();
+        const auto getPlace = [&](int way) { return window->mapFromGlobal(QPoint(handle.x + way, handle.y)); };
+        user.Do([&] { QTest::mousePress(window, Qt::LeftButton, {}, getPlace(0)); });
+        user.Do([&] { QTest::mouseMove(window, getPlace(20)); });
+        user.WaitUntil([] { return GetImageCorrection()->GetBrightness() > 0; });
+        const int reached = GetImageCorrection()->GetBrightness();
+        shoot(2);
+        user.Do([&] { QTest::mouseMove(window, getPlace(50)); });
+        user.Do([&] { QTest::mouseRelease(window, Qt::LeftButton, {}, getPlace(50)); });
+        EXPECT_EQ(GetImageCorrection()->GetBrightness(), reached);
+    });
+}
+
 TEST_F(ClassPhotos, ASearchThatHidesTheNewShotLeavesNoOlderOneSelected) {
     PhotographClass([&](User& user) {
         user.Enter(user.Control(Browser(), kNameField), "Anna");
