@@ -130,13 +130,17 @@ bool CBatchRun::CheckFiles(const std::vector<CBatchEntry*>& entries) {
     };
 
     bool replaceAll = false;
+    std::vector<std::int64_t> sizes;
     for (CBatchEntry* entry : entries) {
         // A new destination may lie on another drive.
         CString drive;
+        std::int64_t before = 0;
         do {
             drive = entry->GetDrive();
+            before = getAccount(drive).GetNeededBytes();
             if (!getAccount(drive).AddEntry(replaceAll, *entry)) return false;
         } while (entry->GetDrive() != drive);
+        sizes.push_back(getAccount(drive).GetNeededBytes() - before);
     }
     FailNamesakes(entries);
     std::ranges::for_each(entries, &CBatchEntry::NoteFile);
@@ -145,13 +149,21 @@ bool CBatchRun::CheckFiles(const std::vector<CBatchEntry*>& entries) {
     const auto hasNoRoom = [&](const CBatchEntry* entry) {
         return isWaiting(entry) && !getAccount(entry->GetDrive()).HasRoom();
     };
-    const auto crowded = std::ranges::count_if(entries, hasNoRoom);
-    if (crowded > 0 && crowded == std::ranges::count_if(entries, isWaiting)) {
+    std::vector<std::size_t> crowded;
+    for (std::size_t i = 0; i < entries.size(); ++i)
+        if (hasNoRoom(entries[i])) crowded.push_back(i);
+    if (!crowded.empty() && std::ssize(crowded) == std::ranges::count_if(entries, isWaiting)) {
         ShowErrorMessage(GetNoRoomText());
         return false;
     }
-    for (CBatchEntry* entry : entries) {
-        if (hasNoRoom(entry)) entry->SetFailed(GetNoRoomText());
+    // Those that fit are scanned all the same.
+    for (const std::size_t i : crowded)
+        getAccount(entries[i]->GetDrive()).Take(-sizes[i]);
+    for (const std::size_t i : crowded) {
+        getAccount(entries[i]->GetDrive()).Take(sizes[i]);
+        if (!hasNoRoom(entries[i])) continue;
+        entries[i]->SetFailed(GetNoRoomText());
+        getAccount(entries[i]->GetDrive()).Take(-sizes[i]);
     }
     return true;
 }

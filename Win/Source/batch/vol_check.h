@@ -19,6 +19,8 @@ public:
     // Negative when the files that are replaced are the larger ones.
     std::int64_t GetNeededBytes() const { return m_neededBytes; }
     bool HasRoom() const;
+    // What was counted for a file.
+    void Take(std::int64_t bytes) { m_neededBytes += bytes; }
 
     // False when the user cancels the batch. An entry without a folder fails; it is not counted, nor is one
     // that has another drive afterwards.

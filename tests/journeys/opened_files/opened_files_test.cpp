@@ -113,7 +113,7 @@ TEST_F(OpenedFiles, WithoutAProfileNameTheOneTheyGetAndSayWhatInkColorsNeed) {
     Make("slide.tif", "");
     Run([&](User& user) {
         Open(user, "slide.tif");
-        EXPECT_EQ(GetImageCorrection()->GetInputProfile().GetName(), "AdobeRGB1998");
+        EXPECT_EQ(GetImageCorrection()->GetInputProfile().GetName(), "sRGB Profile.icc");
         const auto& modes = dynamic_cast<CComboBox&>(user.Control(Form(), FormItem::kModeCombo));
         EXPECT_THAT(modes.GetLBText(modes.GetCount() - 1).String(), HasSubstr("Edit > Setup"));
     });

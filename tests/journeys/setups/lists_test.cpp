@@ -267,10 +267,11 @@ TEST_F(BatchJourney, AFullDiskOnlyConcernsTheFramesThatGoThere) {
         Add(user, "card/large.tif");
         GetImageDescription()->SetResolution(50);
         Add(user, "card/small.tif");
+        Add(user, "small.tif");
         const FullDisk full(100'000);
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Not enough disk space on selected drive!",
-                                              "The file cannot be written", "Done"));
+                                              "The file cannot be written", "Done", "Done"));
         EXPECT_FALSE(FileOrFolderExists(InHome("card/large.tif")));
         user.ExpectBox("discard the list?", IDYES);
     });

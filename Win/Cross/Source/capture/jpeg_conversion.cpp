@@ -61,22 +61,26 @@ bool MakeJPEG(const CFileSpec& jpeg, ImagePixels pixels, const JpegOptions& opti
     return false;
 }
 
+CFileSpec FindSRGBProfile(CColorManager& colors) {
+    for (const char* name : {"sRGB Profile.icc", "sRGB Color Space Profile.icm"}) {
+        CFileSpec profile;
+        profile.SetName(name);
+        colors.ValidateProfile(kProfileRGB, profile);
+        if (!profile.GetName().empty()) return profile;
+    }
+    return {};
+}
+
 std::vector<std::uint8_t> ConvertToSRGB(std::vector<std::uint8_t>& rgb, const CImageCorrection& correction,
                                         CColorManager& colors) {
     const CProfileHold profiles(&colors);
     CFileSpec input = correction.GetInputProfile();
     colors.ValidateProfile(kProfileInput, input);
-    if (input.GetName().empty()) return {};
-    for (const char* name : {"sRGB Profile.icc", "sRGB Color Space Profile.icm"}) {
-        CFileSpec output;
-        output.SetName(name);
-        colors.ValidateProfile(kProfileRGB, output);
-        if (output.GetName().empty()) continue;
-        colors.ApplyColorWorld8(CColorWorld(input, output), rgb.data(),
-                                static_cast<std::int32_t>(rgb.size() / 3));
-        CStreamMemory profile;
-        colors.FlattenProfile(&profile, output);
-        return profile.GetBytes();
-    }
-    return {};
+    const CFileSpec output = FindSRGBProfile(colors);
+    if (input.GetName().empty() || output.GetName().empty()) return {};
+    colors.ApplyColorWorld8(CColorWorld(input, output), rgb.data(),
+                            static_cast<std::int32_t>(rgb.size() / 3));
+    CStreamMemory profile;
+    colors.FlattenProfile(&profile, output);
+    return profile.GetBytes();
 }

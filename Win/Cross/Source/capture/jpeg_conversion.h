@@ -22,6 +22,9 @@ bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg, const JpegO
 // Takes RGB. The width is cut to a multiple of 4.
 bool MakeJPEG(const CFileSpec& jpeg, ImagePixels pixels, const JpegOptions& options);
 
+// Without a name when it isn't installed.
+CFileSpec FindSRGBProfile(CColorManager& colors);
+
 // Converts 8-bit pixels from the correction's input profile to sRGB and returns that profile. Empty, and
 // nothing is converted, when one of the two is missing.
 std::vector<std::uint8_t> ConvertToSRGB(std::vector<std::uint8_t>& rgb, const CImageCorrection& correction,

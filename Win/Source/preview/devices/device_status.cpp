@@ -6,6 +6,7 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/mouse_drag.h"
@@ -174,8 +175,11 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
         // What is being drawn belongs to the picture that is shown. The drag ends before the next poll.
         if (!canWait && CancelMouseDrag())
             m_pCamera->GetProtocol()->KeepWaitingImage();
-        else if (!canWait)
+        else if (!canWait) {
+            // The rest of the number would come too late.
+            if (IsUserInAMove(kBetweenKeys)) m_pControls->outputSize.DropTypedText();
             FetchReleasedShot();
+        }
     } else if (IsCameraMode()) {
         // A back that doesn't answer may still have them.
         const bool isIdle = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;

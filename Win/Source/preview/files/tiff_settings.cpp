@@ -3,6 +3,7 @@
 #include <cmath>
 #include <string>
 
+#include "Win/Cross/Source/capture/jpeg_conversion.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/colour/profile_installation.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
@@ -74,10 +75,11 @@ std::unique_ptr<CImageSetting> MakeSettingOfTiff(const CScannerTIFF& file, const
     const CImageFileDirectory& image = *file.GetDirectory();
     std::unique_ptr<CImageCorrection> correction = MakeNeutralCorrection();
     correction->SetMode(FindMode(image));
-    // The colours stay in the file's own profile. Without one they are shown like those of most pictures.
+    // The colours stay in the file's own profile. Without one they are shown as by other programs.
     const CString profile = FindOrInstallRGBProfile(ReadProfile(image));
-    CFileSpec input;
-    input.SetName(profile.IsEmpty() ? std::string(kDefaultRGBKey) : profile.String());
+    CFileSpec input = profile.IsEmpty() ? FindSRGBProfile(*GetApp()->GetColorManager()) : CFileSpec();
+    if (input.GetName().empty())
+        input.SetName(profile.IsEmpty() ? std::string(kDefaultRGBKey) : profile.String());
     // By its name, which users read.
     correction->SetInputProfile(GetApp()->GetColorManager()->ResolveProfileKey(input, kProfileRGB));
     correction->SetEmbedProfile(!profile.IsEmpty());
