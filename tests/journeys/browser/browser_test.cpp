@@ -7,6 +7,7 @@
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
+#include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/shell/busy.h"
 #include "engine/camera/camera.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
@@ -486,6 +487,28 @@ TEST_F(ClassPhotos, AShotEndsThePullOfASlider) {
         user.Do([&] { QTest::mouseMove(window, getPlace(50)); });
         user.Do([&] { QTest::mouseRelease(window, Qt::LeftButton, {}, getPlace(50)); });
         EXPECT_EQ(GetImageCorrection()->GetBrightness(), reached);
+    });
+}
+
+TEST_F(ClassPhotos, AShotLeavesAHalfTypedSizeOut) {
+    CSimulatedEditionBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
+    });
+    PhotographClass([&](User& user) {
+        const auto shoot = [&](std::size_t count) {
+            back->PressShutter();
+            user.WaitUntil([&] { return Listed().size() == count && !CBusyLock::IsBusy(); });
+            WaitForPicture(user);
+        };
+        shoot(1);
+        user.Click(user.Control(Form(), FormItem::kWidth));
+        user.Press('A', User::kControl);
+        user.Type("2");
+        shoot(2);
+        EXPECT_EQ(GetImageDescription()->GetZoom(), 100);
+        EXPECT_EQ(CRawImageFile(InFolder("Image 001.qvx")).GetCurrentSetting()->GetDescription()->GetZoom(),
+                  100);
     });
 }
 
