@@ -478,7 +478,9 @@ TEST_F(ClassPhotos, AShotEndsThePullOfASlider) {
         const CPoint handle =
             user.Control(user.WaitForWindow("Gradations"), brightness).GetWindowRect().CenterPoint();
         QWindow* const window = QApplication::widgetAt(handle.x, handle.y)->window()->windowHandle();
-        const auto getPlace = [&](int way) { return window->mapFromGlobal(QPoint(handle.x + way, handle.y)); };
+        const auto getPlace = [&](int way) {
+            return window->mapFromGlobal(QPoint(handle.x + way, handle.y));
+        };
         user.Do([&] { QTest::mousePress(window, Qt::LeftButton, {}, getPlace(0)); });
         user.Do([&] { QTest::mouseMove(window, getPlace(20)); });
         user.WaitUntil([] { return GetImageCorrection()->GetBrightness() > 0; });

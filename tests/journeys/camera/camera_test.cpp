@@ -394,9 +394,9 @@ TEST_F(CameraJourney, AShotRightBeforeTheExitIsFetched) {
 }
 
 TEST_F(CameraJourney, AnOpenedTiffThatIsBeingSavedComesBackAfterAShot) {
-    ASSERT_EQ(std::system(("convert -size 60x40 gradient: -type TrueColor -compress None " +
-                           HostInHome("slide.tif"))
-                              .c_str()),
+    ASSERT_EQ(std::system(
+                  ("convert -size 60x40 gradient: -type TrueColor -compress None " + HostInHome("slide.tif"))
+                      .c_str()),
               0);
     Run([&](User& user) {
         WaitForBack(user);

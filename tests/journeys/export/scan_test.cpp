@@ -131,6 +131,30 @@ TEST_F(ScanJourney, TheOpenWindowShowsTheCropThatItWillScanWith) {
     });
 }
 
+TEST_F(ScanJourney, TheCurrentSetupIsOnlyOfferedForItsOwnKindOfFilm) {
+    Insert(Holder::Strip24x36x4);
+    Run([&](User& user) {
+        constexpr UINT firstSetup = 2039;
+        Preferences().SetQvxDPIResize(6);
+        user.Select(user.Control(Form(), kSetupCombo), "Standard B&W Negative");
+        Press(user, kCaptureButton);
+        CWnd& window = OpenWithAllGroups(user);
+        const auto getFirst = [&](const char* film) {
+            user.Select(user.Control(window, kFilmType), film);
+            return dynamic_cast<CComboBox&>(user.Control(window, firstSetup)).GetLBText(0);
+        };
+        EXPECT_EQ(getFirst("B/W Negative"), "Current setup");
+        EXPECT_NE(getFirst("Positive"), "Current setup");
+        user.Select(user.Control(window, firstSetup), "Standard Positive");
+        user.Click(user.Control(window, kScan));
+        WaitForTasks(user);
+        // Now a positive is shown.
+        EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmPositive);
+        EXPECT_NE(getFirst("Positive"), "Current setup");
+        EXPECT_EQ(getFirst("B/W Negative"), "Current setup");
+    });
+}
+
 TEST_F(ScanJourney, ASetupThatIsRenamedMeanwhileIsStillTheChosenOne) {
     Insert(Holder::Strip24x36x4);
     Run([&](User& user) {

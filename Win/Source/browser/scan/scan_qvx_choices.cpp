@@ -25,6 +25,7 @@
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/source/scanner_models.h"
 #include "platform/base/path.h"
@@ -208,6 +209,16 @@ void CScanQvxWindow::StoreFrameAndCrop() {
 
 // --- Setups ---
 
+// While a stored picture is shown, the next frames don't get its settings, but those of the last preview.
+static FilmType GetCurrentFilmType(CPreferences& preferences) {
+    const bool areInUse = preferences.GetSettingsOwner() == SettingsOwner::kScanner;
+    std::unique_ptr<CImageSetting> own = areInUse ? nullptr : preferences.TakeBack(false);
+    if (!own) return GetImageCorrection()->GetFilmType();
+    const FilmType type = own->GetCorrection()->GetFilmType();
+    preferences.SetAside(false, std::move(own));
+    return type;
+}
+
 void CScanQvxWindow::LoadSetups() {
     const CPreferences& preferences = GetPreferences();
     m_currentSetupType = preferences.GetUseCurrentSetupForQvx();
@@ -219,7 +230,7 @@ void CScanQvxWindow::LoadSetups() {
 }
 
 void CScanQvxWindow::FillSetups() {
-    if (m_currentSetupType != GetImageCorrection()->GetFilmType()) m_currentSetupType = kNoFilmType;
+    if (m_currentSetupType != GetCurrentFilmType(GetPreferences())) m_currentSetupType = kNoFilmType;
     const bool detects = m_filmTypes.GetCurSel() == kDetectFilm;
     DlgItemSetText(
         this, kFirstSetupLabel,
@@ -234,7 +245,7 @@ void CScanQvxWindow::FillSetupList(SetupList& list, std::int32_t filmType) {
     list.combo.ResetContent();
     list.choices.clear();
     list.filmType = filmType;
-    if (GetImageCorrection()->GetFilmType() == filmType) {
+    if (GetCurrentFilmType(GetPreferences()) == filmType) {
         list.combo.AddString(GetCatalogueText(kMessPrefixes, kCurrentSetupText).c_str());
         list.choices.emplace_back();
     }

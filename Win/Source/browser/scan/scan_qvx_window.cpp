@@ -324,9 +324,10 @@ void CScanQvxWindow::OnScan() {
     const bool wasShown = m_refreshed;
     if (FollowScanner()) {
         if (wasShown)
-            ShowMessageBox(GetLocalizedString("Another scanner or film holder is there now. Please check what is "
-                                              "chosen here, and press Scan again.",
-                                              62260));
+            ShowMessageBox(
+                GetLocalizedString("Another scanner or film holder is there now. Please check what is "
+                                   "chosen here, and press Scan again.",
+                                   62260));
         return;
     }
     if (!form->ConfirmLeavingImage()) return;
