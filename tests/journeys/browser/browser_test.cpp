@@ -279,6 +279,22 @@ protected:
             journey(user);
         });
     }
+    // With a back that has room for one picture only. The function takes the next one.
+    void PhotographWithSmallMemory(
+        const std::function<void(User&, const std::function<void()>& shoot)>& journey) {
+        CSimulatedEditionBack* back = nullptr;
+        Connect([&](SimulatedDevices& devices) {
+            back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
+        });
+        PhotographClass([&](User& user) {
+            journey(user, [&, count = std::size_t{0}]() mutable {
+                back->PressShutter();
+                ++count;
+                user.WaitUntil([&] { return Listed().size() == count && !CBusyLock::IsBusy(); });
+                WaitForPicture(user);
+            });
+        });
+    }
 
     CSimulatedBankBack* m_back = nullptr;
 };
@@ -431,17 +447,8 @@ TEST_F(ClassPhotos, AShotOfTheEditionBackHasNoHalfName) {
 }
 
 TEST_F(ClassPhotos, AShotEndsTheCropThatIsBeingDrawnAndIsThere) {
-    CSimulatedEditionBack* back = nullptr;
-    Connect([&](SimulatedDevices& devices) {
-        back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
-    });
-    PhotographClass([&](User& user) {
-        const auto shoot = [&](std::size_t count) {
-            back->PressShutter();
-            user.WaitUntil([&] { return Listed().size() == count && !CBusyLock::IsBusy(); });
-            WaitForPicture(user);
-        };
-        shoot(1);
+    PhotographWithSmallMemory([&](User& user, const auto& shoot) {
+        shoot();
         const CRect view = View().GetWindowRect();
         QWindow* const window = QApplication::widgetAt(view.left + 9, view.top + 9)->window()->windowHandle();
         const auto getPlace = [&](int part) {
@@ -451,7 +458,7 @@ TEST_F(ClassPhotos, AShotEndsTheCropThatIsBeingDrawnAndIsThere) {
         user.Do([&] { QTest::mousePress(window, Qt::LeftButton, {}, getPlace(2)); });
         user.Do([&] { QTest::mouseMove(window, getPlace(3)); });
         user.WaitUntil([] { return GetImageDescription()->HasCrop(); });
-        shoot(2);
+        shoot();
         user.Do([&] { QTest::mouseMove(window, getPlace(4)); });
         user.Do([&] { QTest::mouseRelease(window, Qt::LeftButton, {}, getPlace(4)); });
         EXPECT_FALSE(View().HasCrop());
@@ -462,18 +469,9 @@ TEST_F(ClassPhotos, AShotEndsTheCropThatIsBeingDrawnAndIsThere) {
 }
 
 TEST_F(ClassPhotos, AShotEndsThePullOfASlider) {
-    CSimulatedEditionBack* back = nullptr;
-    Connect([&](SimulatedDevices& devices) {
-        back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
-    });
-    PhotographClass([&](User& user) {
+    PhotographWithSmallMemory([&](User& user, const auto& shoot) {
         constexpr UINT brightness = 1017;
-        const auto shoot = [&](std::size_t count) {
-            back->PressShutter();
-            user.WaitUntil([&] { return Listed().size() == count && !CBusyLock::IsBusy(); });
-            WaitForPicture(user);
-        };
-        shoot(1);
+        shoot();
         user.Choose("Window > Gradations");
         const CPoint handle =
             user.Control(user.WaitForWindow("Gradations"), brightness).GetWindowRect().CenterPoint();
@@ -485,7 +483,7 @@ TEST_F(ClassPhotos, AShotEndsThePullOfASlider) {
         user.Do([&] { QTest::mouseMove(window, getPlace(20)); });
         user.WaitUntil([] { return GetImageCorrection()->GetBrightness() > 0; });
         const int reached = GetImageCorrection()->GetBrightness();
-        shoot(2);
+        shoot();
         user.Do([&] { QTest::mouseMove(window, getPlace(50)); });
         user.Do([&] { QTest::mouseRelease(window, Qt::LeftButton, {}, getPlace(50)); });
         EXPECT_EQ(GetImageCorrection()->GetBrightness(), reached);
@@ -493,21 +491,12 @@ TEST_F(ClassPhotos, AShotEndsThePullOfASlider) {
 }
 
 TEST_F(ClassPhotos, AShotLeavesAHalfTypedSizeOut) {
-    CSimulatedEditionBack* back = nullptr;
-    Connect([&](SimulatedDevices& devices) {
-        back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
-    });
-    PhotographClass([&](User& user) {
-        const auto shoot = [&](std::size_t count) {
-            back->PressShutter();
-            user.WaitUntil([&] { return Listed().size() == count && !CBusyLock::IsBusy(); });
-            WaitForPicture(user);
-        };
-        shoot(1);
+    PhotographWithSmallMemory([&](User& user, const auto& shoot) {
+        shoot();
         user.Click(user.Control(Form(), FormItem::kWidth));
         user.Press('A', User::kControl);
         user.Type("2");
-        shoot(2);
+        shoot();
         EXPECT_EQ(GetImageDescription()->GetZoom(), 100);
         EXPECT_EQ(CRawImageFile(InFolder("Image 001.qvx")).GetCurrentSetting()->GetDescription()->GetZoom(),
                   100);
