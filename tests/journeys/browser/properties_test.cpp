@@ -335,6 +335,7 @@ TEST_F(Properties, TheDefaultSettingSurvivesADeletion) {
 
         ClickRow(user, window, kSettings, 0);
         ClickRow(user, window, kSettings, 2, User::kControl);
+        user.ExpectBox("delete the selected settings", IDYES);
         user.Press(VK_DELETE);
         EXPECT_THAT(settings(), ElementsAre("Second", "* one!"));
         EXPECT_EQ(Flow().GetSettingIndex(), 0);

@@ -219,6 +219,9 @@ void CQvxInfoWindow::DeleteSelectedSettings() {
     if (!m_file) return;
     std::erase(rows, m_file->GetCurrentIndex());
     if (rows.empty()) return;
+    // There is no Undo.
+    const CString question = GetLocalizedString("Do you want to delete the selected settings?", 62261);
+    if (ShowMessageBox(question, MB_YESNO) != IDYES) return;
     std::ranges::sort(rows, std::greater());
     const bool isChanged = ChangeFile([&](CRawImageFile& file) {
         for (const int row : rows) {
