@@ -396,9 +396,9 @@ TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
         };
         CWnd& name = user.Control(Browser(), kNameField);
         std::size_t shots = 0;
-        // The next name may also begin with the former one.
+        // The next name may also begin with the former one, or have a slip.
         for (const auto& [former, begun, rest] :
-             {std::tuple("Anna", "Bene", "dikt"), {"Tim", "Timo", "thea"}}) {
+             {std::tuple("Anna", "Bene", "dikt"), {"Tim", "Timo", "thea"}, {"Zoë", "Karï", "n"}}) {
             user.Enter(name, former);
             user.WaitUntil([&] { return hasStatus(BackStatus::kReady) && !IsUserInAMove(1500); });
             user.Click(name);
@@ -407,6 +407,11 @@ TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
             m_back->PressShutter();
             // It is noticed, but not fetched yet.
             user.WaitUntil([&] { return hasStatus(BackStatus::kImageWaiting); });
+            if (std::string(begun) == "Karï") {
+                user.Press(VK_BACK);
+                hasStatus(BackStatus::kImageWaiting);
+                user.Type("i");
+            }
             user.Type(rest);
             ++shots;
             user.WaitUntil([&] { return Listed().size() == shots && !CBusyLock::IsBusy(); });
@@ -414,7 +419,8 @@ TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
             ++shots;
             user.WaitUntil([&] { return Listed().size() == shots && !CBusyLock::IsBusy(); });
         }
-        EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Benedikt 001", "Tim 001", "Timothea 001"));
+        EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Benedikt 001", "Tim 001", "Timothea 001", "Zoë 001",
+                                          "Karin 001"));
     });
 }
 

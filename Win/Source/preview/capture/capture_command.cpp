@@ -147,9 +147,23 @@ static bool IsSame(const CaptureDestination& one, const CaptureDestination& othe
     return one.name == other.name && one.folder.IsEqual(other.folder);
 }
 
+static std::string WithoutLastLetter(std::string text) {
+    const auto isContinued = [&] { return !text.empty() && (text.back() & 0xC0) == 0x80; };
+    while (isContinued())
+        text.pop_back();
+    if (!text.empty()) text.pop_back();
+    return text;
+}
+
 void CPreviewWindow::SettleNames() {
-    for (ReleasedShot& shot : m_releasedShots)
-        if (WasNextNameBegun(shot)) shot.destination.name = std::exchange(shot.formerName, "");
+    const std::string name = Companions::GetDestination().name;
+    for (ReleasedShot& shot : m_releasedShots) {
+        const std::string& taken = shot.destination.name;
+        // A slip that is taken back at once.
+        const bool wasSlip = !shot.formerName.empty() && taken != shot.formerName &&
+                             taken != m_finishedName && !name.empty() && name == WithoutLastLetter(taken);
+        if (wasSlip || WasNextNameBegun(shot)) shot.destination.name = std::exchange(shot.formerName, "");
+    }
 }
 
 void CPreviewWindow::RenameFetchedShot(const CaptureDestination& destination) {
