@@ -110,7 +110,8 @@ void CPreviewWindow::PrepareRawFileScan() {
         SetImageTitle("");
         m_pPreview->Deselect();
         m_pControls->modeSettings.RestoreCropOnFilm();
-        if (showsStoredScan) LayFilmAs(shown);
+        // In a feeder each slide lies for itself.
+        if (showsStoredScan && GetDeviceScanner()->GetHolderType() != kHolderSlideFeeder) LayFilmAs(shown);
     }
     SelectCropTool();
     FillResolutionCombo();
