@@ -396,9 +396,12 @@ TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
         };
         CWnd& name = user.Control(Browser(), kNameField);
         std::size_t shots = 0;
-        // The next name may also begin with the former one, or have a slip.
-        for (const auto& [former, begun, rest] :
-             {std::tuple("Anna", "Bene", "dikt"), {"Tim", "Timo", "thea"}, {"Zoë", "Karï", "n"}}) {
+        // The next name may also begin with the former one, have a slip, or lack its first letter.
+        constexpr char home = '<';
+        for (const auto& [former, begun, rest] : {std::tuple("Anna", "Bene", "dikt"),
+                                                  {"Tim", "Timo", "thea"},
+                                                  {"Zoë", "Karï", "\bin"},
+                                                  {"Eva", "lse", "<E"}}) {
             user.Enter(name, former);
             user.WaitUntil([&] { return hasStatus(BackStatus::kReady) && !IsUserInAMove(1500); });
             user.Click(name);
@@ -407,12 +410,14 @@ TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
             m_back->PressShutter();
             // It is noticed, but not fetched yet.
             user.WaitUntil([&] { return hasStatus(BackStatus::kImageWaiting); });
-            if (std::string(begun) == "Karï") {
-                user.Press(VK_BACK);
-                hasStatus(BackStatus::kImageWaiting);
-                user.Type("i");
+            for (const char key : std::string(rest)) {
+                if (key == '\b' || key == home) {
+                    user.Press(key == home ? VK_HOME : VK_BACK);
+                    hasStatus(BackStatus::kImageWaiting);
+                } else {
+                    user.Type(std::string(1, key));
+                }
             }
-            user.Type(rest);
             ++shots;
             user.WaitUntil([&] { return Listed().size() == shots && !CBusyLock::IsBusy(); });
             m_back->PressShutter();
@@ -420,7 +425,7 @@ TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
             user.WaitUntil([&] { return Listed().size() == shots && !CBusyLock::IsBusy(); });
         }
         EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Benedikt 001", "Tim 001", "Timothea 001", "Zoë 001",
-                                          "Karin 001"));
+                                          "Karin 001", "Eva 001", "Else 001"));
     });
 }
 

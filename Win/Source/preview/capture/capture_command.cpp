@@ -147,22 +147,28 @@ static bool IsSame(const CaptureDestination& one, const CaptureDestination& othe
     return one.name == other.name && one.folder.IsEqual(other.folder);
 }
 
-static std::string WithoutLastLetter(std::string text) {
-    const auto isContinued = [&] { return !text.empty() && (text.back() & 0xC0) == 0x80; };
-    while (isContinued())
-        text.pop_back();
-    if (!text.empty()) text.pop_back();
-    return text;
+// By letters that were put in at one place.
+static bool HasGrownFrom(const std::string& text, const std::string& former) {
+    if (text.size() <= former.size()) return false;
+    const auto sameSoFar = std::ranges::mismatch(former, text).in1 - former.begin();
+    return text.ends_with(former.substr(sameSoFar));
+}
+
+static std::ptrdiff_t CountLetters(const std::string& text) {
+    return std::ranges::count_if(text, [](char byte) { return (byte & 0xC0) != 0x80; });
 }
 
 void CPreviewWindow::SettleNames() {
     const std::string name = Companions::GetDestination().name;
     for (ReleasedShot& shot : m_releasedShots) {
         const std::string& taken = shot.destination.name;
-        // A slip that is taken back at once.
-        const bool wasSlip = !shot.formerName.empty() && taken != shot.formerName &&
-                             taken != m_finishedName && !name.empty() && name == WithoutLastLetter(taken);
-        if (wasSlip || WasNextNameBegun(shot)) shot.destination.name = std::exchange(shot.formerName, "");
+        // Typing goes on in the midst of the name, or takes a slip back. Another name is typed anew.
+        const bool wasSlip = HasGrownFrom(taken, name) && CountLetters(taken) == CountLetters(name) + 1;
+        const bool isSameText = !name.empty() && (wasSlip || HasGrownFrom(name, taken));
+        const bool wasTyping =
+            !shot.formerName.empty() && taken != shot.formerName && taken != m_finishedName;
+        if ((wasTyping && isSameText) || WasNextNameBegun(shot))
+            shot.destination.name = std::exchange(shot.formerName, "");
     }
 }
 
