@@ -66,6 +66,7 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
     const bool listsErrors = last > first + 1;
     ScanStatus result = ScanStatus::kOK;
     std::int32_t emptyPlaces = 0;
+    std::int32_t failuresInARow = 0;
     // What is left out because of a failure. After their own Stop, the users know.
     const auto listFrom = [&](std::int32_t position) {
         for (; listsErrors && position <= last; ++position)
@@ -84,7 +85,7 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
         }
         const ScanStatus status = ScanPosition();
         if (status == ScanStatus::kOK) {
-            emptyPlaces = 0;
+            emptyPlaces = failuresInARow = 0;
             continue;
         }
         if (status == ScanStatus::kNoFrameFound && listsErrors) {
@@ -101,7 +102,14 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
             gMessageFactory->ShowText(text.c_str());
         }
         if (status == ScanStatus::kUnknownHolder) listFrom(position + 1);
-        if (status == ScanStatus::kCancelled && !m_imageData.GetProgress()->CheckCancel()) listFrom(position);
+        if (status == ScanStatus::kCancelled && !m_imageData.GetProgress()->CheckCancel()) {
+            // The scanner has told what was wrong. One fault shall not cost the rest of the magazine.
+            if (listsErrors && ++failuresInARow == 1) {
+                errors += "Pos. " + std::to_string(position) + "\n";
+                continue;
+            }
+            listFrom(position);
+        }
         if (status == ScanStatus::kCancelled || status == ScanStatus::kUnknownHolder) break;
     }
     if (m_feeder != kHolderNone) m_scanner->PutSlideBack();

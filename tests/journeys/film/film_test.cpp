@@ -727,6 +727,7 @@ TEST_F(FilmJourney, ATypedBylineStaysWhenAnotherScannerIsFound) {
         user.Do([&] { window.GetDlgItem(ScanQvx::kByline)->SetWindowText("Huber"); });
         user.Do([&] { m_scanner->BecomeAnother("RB3", ScannerProfile::BirchIII); });
         // The first press shows what this one can do.
+        user.ExpectBox("press Scan again");
         user.Click(user.Control(window, "Scan"));
         user.WaitUntilIdle();
         EXPECT_EQ(Flow().GetThumbnailHandler()->GetImageCount(), 0);
@@ -742,6 +743,7 @@ TEST_F(FilmJourney, AChosenFrameOutlivesAScannerThatRecognizesNone) {
         user.Do([&] { m_scanner->BecomeAnother("RB3", ScannerProfile::BirchIII); });
         user.Choose("Scan Qvx");
         CWnd& window = user.WaitForWindow("Scan Qvx");
+        user.ExpectBox("press Scan again");
         for (int press = 0; press < 2 && Flow().GetThumbnailHandler()->GetImageCount() == 0; ++press) {
             user.Click(user.Control(window, "Scan"));
             WaitForPicture(user);

@@ -1,5 +1,6 @@
 // A film scanner's frames, scanned straight into raw capture files.
 
+#include <optional>
 #include <stdexcept>
 
 #include "Win/Cross/Source/devices/device_manager_pc.h"
@@ -7,6 +8,7 @@
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
@@ -135,6 +137,9 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
     UpdateAutoFocusCheck();
     m_pPreview->SetHiresMode(false);
 
+    // Nobody may be there to answer a box.
+    std::optional<CNoticesForLater> notices;
+    if (!IsRemoteRequestRunning()) notices.emplace(CNoticesForLater::Show);
     std::string errors;
     {
         const CFormStateScope scanning(*this, kStateScanningToRawFiles);
@@ -152,6 +157,7 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
         SetMainStatusText(41936);
     }
     ShowLastScannedFile();
+    notices.reset();
     if (errors.empty() || IsRemoteRequestRunning() || IsAppQuitting()) return;
     CQvxBatchErrorDialog dialog(errors, this);
     DoModalWithAppDisabled(&dialog);

@@ -371,6 +371,20 @@ TEST_F(BatchScanTest, AStuckSlideEndsTheBatchAndIsToldOnce) {
     EXPECT_THAT(messages, testing::SizeIs(1));
 }
 
+TEST_F(BatchScanTest, AFaultOfTheScannerCostsOneSlide) {
+    Connect({.holder = Holder::SlideFeeder});
+    preferences.SetFeederFromPosition(1);
+    preferences.SetFeederToPosition(4);
+    const auto failAtSecond = [&](ScanEvent event, std::int32_t) {
+        if (event == ScanEvent::kScanStarts && description.GetFeederPosition() == 2)
+            device->Inject({.kind = Fault::Kind::SenseError, .after = 20, .count = 1});
+    };
+    (void)flow->ScanToRawFiles(errors, failAtSecond);
+    EXPECT_EQ(browser.GetImageCount(), 3);
+    EXPECT_THAT(errors, testing::StartsWith("Pos. 2"));
+    EXPECT_THAT(errors, testing::Not(testing::HasSubstr("Pos. 3")));
+}
+
 TEST_F(BatchScanTest, AfterTheScannerWasSwitchedOffTheRestIsListed) {
     Connect({.holder = Holder::SlideFeeder});
     preferences.SetFeederFromPosition(1);
