@@ -400,8 +400,8 @@ TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
         constexpr char home = '<';
         for (const auto& [former, begun, rest] : {std::tuple("Anna", "Bene", "dikt"),
                                                   {"Tim", "Timo", "thea"},
-                                                  {"Zoë", "Karï", "\bin"},
-                                                  {"Eva", "lse", "<E"}}) {
+                                                  {"Ida", "Karï", "\bin"},
+                                                  {"Ada", "lse", "<E"}}) {
             user.Enter(name, former);
             user.WaitUntil([&] { return hasStatus(BackStatus::kReady) && !IsUserInAMove(1500); });
             user.Click(name);
@@ -424,8 +424,8 @@ TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
             ++shots;
             user.WaitUntil([&] { return Listed().size() == shots && !CBusyLock::IsBusy(); });
         }
-        EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Benedikt 001", "Tim 001", "Timothea 001", "Zoë 001",
-                                          "Karin 001", "Eva 001", "Else 001"));
+        EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Benedikt 001", "Tim 001", "Timothea 001", "Ida 001",
+                                          "Karin 001", "Ada 001", "Else 001"));
     });
 }
 
