@@ -104,7 +104,7 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
         if (status == ScanStatus::kUnknownHolder) listFrom(position + 1);
         if (status == ScanStatus::kCancelled && !m_imageData.GetProgress()->CheckCancel()) {
             // The scanner has told what was wrong. One fault shall not cost the rest of the magazine.
-            if (listsErrors && ++failuresInARow == 1) {
+            if (listsErrors && !IsAppQuitting() && ++failuresInARow == 1) {
                 errors += "Pos. " + std::to_string(position) + "\n";
                 continue;
             }
