@@ -27,6 +27,14 @@ std::array<double, 4> GetArea(const FrameFormat& frame) {
     return {frame.offset, frame.length, frame.widthB, frame.widthD};
 }
 
+void WriteEntries(const BatchList& list, CKeyCoder& coder, bool withDone) {
+    std::vector<const CStreamable*> records;
+    for (const auto& entry : list) {
+        if (withDone || entry->GetState() != BatchState::Done) records.push_back(entry.get());
+    }
+    coder.WriteObjectArray(kListKey, records.data(), static_cast<std::int32_t>(records.size()));
+}
+
 }  // namespace
 
 void CBatchEntry::WriteTagged(CKeyCoder& coder) const {
@@ -168,10 +176,11 @@ void CBatchEntry::Restore(const Outcome& outcome) {
 }
 
 void WriteBatchList(const BatchList& list, CKeyCoder& coder) {
-    std::vector<const CStreamable*> records;
-    for (const auto& entry : list)
-        records.push_back(entry.get());
-    coder.WriteObjectArray(kListKey, records.data(), static_cast<std::int32_t>(records.size()));
+    WriteEntries(list, coder, true);
+}
+
+void WriteWaitingEntries(const BatchList& list, CKeyCoder& coder) {
+    WriteEntries(list, coder, false);
 }
 
 BatchList ReadBatchList(CKeyCoder& coder) {

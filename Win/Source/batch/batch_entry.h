@@ -102,4 +102,6 @@ using BatchList = std::vector<std::unique_ptr<CBatchEntry>>;
 
 // The contents of a preset.
 void WriteBatchList(const BatchList& list, CKeyCoder& coder);
+// Without the entries that are done.
+void WriteWaitingEntries(const BatchList& list, CKeyCoder& coder);
 BatchList ReadBatchList(CKeyCoder& coder);

@@ -81,3 +81,10 @@ void CDlgToolBatchScan::OnDeletePreset() {
         ShowErrorMessage(GetLocalizedString("The file of the preset cannot be changed.", 62005));
     FillPresetCombo(id);
 }
+
+void CDlgToolBatchScan::StoreWaitingFrames() const {
+    if (!HasUnsavedFrames())
+        ForgetStoredFrames();
+    else if (!m_presets.StoreUnsaved([this](CKeyCoder& file) { WriteWaitingEntries(m_entries, file); }))
+        DebugLog(kDebugLogAlways, "The frames in the batch list were not stored");
+}

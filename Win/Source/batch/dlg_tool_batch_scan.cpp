@@ -104,7 +104,9 @@ bool CDlgToolBatchScan::OnInitDialog() {
     DlgItemGetAs<CProgressCtrl>(this, kProgress)->SetRange(0, kProgressRange);
     DlgItemSetCheck(this, kPreviewEach, GetApp()->GetPreferences()->GetPreviewBatch());
     m_presets.ReadSetupList();
+    m_presets.LoadUnsaved([this](CKeyCoder* archive, CStream*) { m_entries = ReadBatchList(*archive); });
     FillPresetCombo(-1);
+    ListEntries();
     return true;
 }
 
@@ -267,9 +269,13 @@ void CDlgToolBatchScan::OnRemove() {
     ShowEntries();
 }
 
-bool CDlgToolBatchScan::ConfirmDropping(CWnd* owner) const {
+bool CDlgToolBatchScan::HasUnsavedFrames() const {
     const auto isDone = [](const auto& entry) { return entry->GetState() == BatchState::Done; };
-    return m_isPreset || std::ranges::all_of(m_entries, isDone) ||
+    return !m_isPreset && !std::ranges::all_of(m_entries, isDone);
+}
+
+bool CDlgToolBatchScan::ConfirmDropping(CWnd* owner) const {
+    return !HasUnsavedFrames() ||
            AskYesNoMessage(owner, GetLocalizedString("Frames in the batch list have not been scanned yet. Do "
                                                      "you want to discard the list?",
                                                      62195));

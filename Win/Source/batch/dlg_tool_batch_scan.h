@@ -20,6 +20,9 @@ public:
 
     // Asks when frames still wait that no preset has. False when the user wants to keep them.
     bool ConfirmDropping(CWnd* owner) const;
+    // For a session that may end before anybody answers that. The next one begins with the same frames.
+    void StoreWaitingFrames() const;
+    void ForgetStoredFrames() const { m_presets.ForgetUnsaved(); }
 
     bool OnInitDialog() override;
     bool IsTextInputFocused() const override;
@@ -28,6 +31,8 @@ protected:
     const MessageMap& GetMessageMap() const override;
 
 private:
+    // Whether frames wait that no preset has.
+    bool HasUnsavedFrames() const;
     void ShowEntries();
     void ListEntries();
     void UpdateButtons();

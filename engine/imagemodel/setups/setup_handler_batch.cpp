@@ -44,16 +44,19 @@ bool CSetupHandlerBatch::IsOwnFile(const CFileSpec& file) const {
     return extension == GetOwnExtension() && extension.size() < file.GetName().size();
 }
 
-bool CSetupHandlerBatch::LoadPreset(std::int32_t id, const BatchPresetReader& read) const try {
+bool CSetupHandlerBatch::LoadPreset(std::int32_t id, const BatchPresetReader& read) const {
     const CSetupListEntry* const entry = FindEntry(id);
-    if (!entry || entry->isGroupHeader) return false;
-    if (GetSetupExtension(entry->file.GetName()) == GetOwnExtension()) {
-        const std::unique_ptr<CKeyCoder> archive = OpenArchive(entry->file);
+    return entry && !entry->isGroupHeader && LoadFile(entry->file, read);
+}
+
+bool CSetupHandlerBatch::LoadFile(const CFileSpec& file, const BatchPresetReader& read) const try {
+    if (GetSetupExtension(file.GetName()) == GetOwnExtension()) {
+        const std::unique_ptr<CKeyCoder> archive = OpenArchive(file);
         if (!archive) return false;
         read(archive.get(), nullptr);
         return true;
     }
-    const std::unique_ptr<CStreamMemory> contents = OpenSetupFile(entry->file);
+    const std::unique_ptr<CStreamMemory> contents = OpenSetupFile(file);
     if (!contents) return false;
     read(nullptr, contents.get());
     return true;
@@ -68,4 +71,26 @@ bool CSetupHandlerBatch::AddPreset(const std::string& name, const BatchPresetWri
 
 bool CSetupHandlerBatch::ReplacePreset(std::int32_t id, const BatchPresetWriter& write) {
     return ReplaceFile(id, write);
+}
+
+// --- The list that no preset has ---
+
+// Beside the folder of the presets, which lists all that it holds.
+CFileSpec CSetupHandlerBatch::GetUnsavedFile() const {
+    CFileSpec folder = GetSettingsFolderSpec();
+    folder.AppendToName(GetSetupText(kTextBatchPresets));
+    return MakeFileSpec(folder, "Unsaved" + GetOwnExtension());
+}
+
+bool CSetupHandlerBatch::StoreUnsaved(const BatchPresetWriter& write) const {
+    return GetFolder(0, "", true) && WriteArchive(GetUnsavedFile(), write);
+}
+
+bool CSetupHandlerBatch::LoadUnsaved(const BatchPresetReader& read) const {
+    return LoadFile(GetUnsavedFile(), read);
+}
+
+void CSetupHandlerBatch::ForgetUnsaved() const {
+    if (const CFileSpec file = GetUnsavedFile(); gStreamFactory->FileExists(file))
+        gStreamFactory->RemoveFile(file);
 }

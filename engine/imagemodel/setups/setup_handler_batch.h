@@ -16,6 +16,11 @@ public:
     bool AddPreset(const std::string& name, const BatchPresetWriter& write, std::int32_t& id);
     bool ReplacePreset(std::int32_t id, const BatchPresetWriter& write);
 
+    // A list that isn't a preset, for a session that ends without waiting for an answer about it.
+    bool StoreUnsaved(const BatchPresetWriter& write) const;
+    bool LoadUnsaved(const BatchPresetReader& read) const;
+    void ForgetUnsaved() const;
+
     std::string GetUserFolderName() const override;
     std::optional<SetupFolder> GetFolder(std::int32_t index, const std::string& fileName,
                                          bool create) const override;
@@ -24,4 +29,8 @@ public:
 protected:
     bool AcceptFile(CSetupListEntry& entry, CKeyCoder* archive) const override;
     bool IsOwnFile(const CFileSpec& file) const override;
+
+private:
+    bool LoadFile(const CFileSpec& file, const BatchPresetReader& read) const;
+    CFileSpec GetUnsavedFile() const;
 };

@@ -123,6 +123,8 @@ protected:
     // Gives a setup of the user new contents. A file in an older form gives way to a new one.
     bool ReplaceFile(std::int32_t id, const ArchiveWriter& write);
 
+    bool WriteArchive(const CFileSpec& file, const ArchiveWriter& write) const;
+
     CFileSpec MakeFileSpec(const CFileSpec& folder, const std::string& fileName) const;
     bool HasOwnCodes(const CFileSpec& file) const;
     const std::string& GetOwnExtension() const { return m_extension; }
@@ -150,7 +152,6 @@ private:
     // there has it.
     std::optional<SetupFolder> CreateSetupFile(std::string& name, const ArchiveWriter& write) const;
     bool ReplaceOldForm(CSetupListEntry& entry, const ArchiveWriter& write);
-    bool WriteArchive(const CFileSpec& file, const ArchiveWriter& write) const;
 
     // Calls the visitor with each item in turn until it returns false.
     void VisitItems(std::int32_t filmType, const std::function<bool(SetupItem)>& visit) const;

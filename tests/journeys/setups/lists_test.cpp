@@ -1,6 +1,8 @@
 // The batch scan window, the task window and the custom frames.
 #include <gmock/gmock.h>
 
+#include <gtest/gtest-spi.h>
+
 #include <filesystem>
 #include <fstream>
 #include <numeric>
@@ -178,6 +180,23 @@ TEST_F(BatchJourney, APresetComesBackAndItsFilesAreReplacedOnlyWithLeave) {
         for (const char* name : {"other.tif", "b.tif", "c.tif"})
             EXPECT_NEAR(Read(name).resolution, 400, 0.01) << name;
     });
+}
+
+TEST_F(BatchJourney, FramesThatWaitOutliveASessionThatEndsWithoutAsking) {
+    const auto loseDisplay = [this](User& user) {
+        Add(user, "done.tif");
+        Scan(user);
+        user.Select(user.Control(Form(), kResolutionCombo), "400");
+        Add(user, "waits.tif");
+        user.Do([] { std::exit(1); });
+    };
+    EXPECT_NONFATAL_FAILURE(Run(loseDisplay), "exit code");
+    Run([&](User& user) {
+        EXPECT_THAT(Column(user, OpenBatch(user), 0), ElementsAre("waits.tif"));
+        Scan(user);
+        EXPECT_NEAR(Read("waits.tif").resolution, 400, 0.01);
+    });
+    Run([&](User& user) { EXPECT_THAT(Column(user, OpenBatch(user), 0), IsEmpty()); });
 }
 
 TEST_F(BatchJourney, OneFramesScanNeverReplacesAnothersUnasked) {

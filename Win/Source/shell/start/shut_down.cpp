@@ -190,6 +190,8 @@ void CApp::DoAppExitStuff() {
         // A text that is still being typed there goes to its file.
         if (auto* info = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow())) info->SendMessage(WM_CLOSE);
         if (form) FinishWork(*form);
+        if (const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan))
+            batch->ForgetStoredFrames();
         CheckDllFragmentation();
         SetAppQuitting();
         LogPreparation(2);
@@ -221,6 +223,8 @@ void CApp::StoreWork() try {
     // A text that is still being typed there.
     if (auto* info = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow())) info->CommitFields();
     form->GetCaptureFlow()->StoreChangedSettingsIfPossible();
+    if (const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan))
+        batch->StoreWaitingFrames();
     SaveBrowserState();
     m_pToolWindows->SaveStates();
     SaveSettings();
