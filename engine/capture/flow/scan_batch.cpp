@@ -72,14 +72,25 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
         for (; listsErrors && position <= last; ++position)
             errors += "Pos. " + std::to_string(position) + "\n";
     };
+    // The scanner has told what was wrong. One fault shall not cost the rest of the magazine.
+    const auto passesOver = [&](std::int32_t position) {
+        if (m_imageData.GetProgress()->CheckCancel()) return false;
+        const bool goesOn =
+            listsErrors && !IsAppQuitting() && !m_scanner->IsSlideStuck() && ++failuresInARow == 1;
+        if (goesOn)
+            errors += "Pos. " + std::to_string(position) + "\n";
+        else
+            listFrom(position);
+        return goesOn;
+    };
     for (std::int32_t position = first; position <= last; ++position) {
         if (m_feeder != kHolderNone) {
             m_description.SetFeederPosition(static_cast<std::int16_t>(position));
-            // The scanner has told the user what is wrong, perhaps as it put the former slide back.
-            if ((position > first && m_scanner->IsSlideStuck()) ||
-                m_scanner->MoveFeederToPosition(position) != FeederResult::kOK) {
+            // Perhaps the former one, as the scanner put it back.
+            const bool wasStuck = position > first && m_scanner->IsSlideStuck();
+            if (wasStuck || m_scanner->MoveFeederToPosition(position) != FeederResult::kOK) {
                 result = ScanStatus::kCancelled;
-                if (!m_imageData.GetProgress()->CheckCancel()) listFrom(position);
+                if (passesOver(position)) continue;
                 break;
             }
         }
@@ -102,14 +113,7 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
             gMessageFactory->ShowText(text.c_str());
         }
         if (status == ScanStatus::kUnknownHolder) listFrom(position + 1);
-        if (status == ScanStatus::kCancelled && !m_imageData.GetProgress()->CheckCancel()) {
-            // The scanner has told what was wrong. One fault shall not cost the rest of the magazine.
-            if (listsErrors && !IsAppQuitting() && ++failuresInARow == 1) {
-                errors += "Pos. " + std::to_string(position) + "\n";
-                continue;
-            }
-            listFrom(position);
-        }
+        if (status == ScanStatus::kCancelled && passesOver(position)) continue;
         if (status == ScanStatus::kCancelled || status == ScanStatus::kUnknownHolder) break;
     }
     if (m_feeder != kHolderNone) m_scanner->PutSlideBack();

@@ -375,14 +375,24 @@ TEST_F(BatchScanTest, AFaultOfTheScannerCostsOneSlide) {
     Connect({.holder = Holder::SlideFeeder});
     preferences.SetFeederFromPosition(1);
     preferences.SetFeederToPosition(4);
-    const auto failAtSecond = [&](ScanEvent event, std::int32_t) {
-        if (event == ScanEvent::kScanStarts && description.GetFeederPosition() == 2)
-            device->Inject({.kind = Fault::Kind::SenseError, .after = 20, .count = 1});
-    };
-    (void)flow->ScanToRawFiles(errors, failAtSecond);
-    EXPECT_EQ(browser.GetImageCount(), 3);
-    EXPECT_THAT(errors, testing::StartsWith("Pos. 2"));
-    EXPECT_THAT(errors, testing::Not(testing::HasSubstr("Pos. 3")));
+    // As the second slide is scanned, and as the feeder fetches it.
+    const struct {
+        ScanEvent event;
+        int place;
+        std::size_t commands;
+    } faults[] = {{ScanEvent::kScanStarts, 2, 20}, {ScanEvent::kFrameSaved, 1, 8}};
+    int images = 0;
+    for (const auto& fault : faults) {
+        const auto fail = [&](ScanEvent event, std::int32_t) {
+            if (event == fault.event && description.GetFeederPosition() == fault.place)
+                device->Inject({.kind = Fault::Kind::SenseError, .after = fault.commands, .count = 1});
+        };
+        errors.clear();
+        (void)flow->ScanToRawFiles(errors, fail);
+        EXPECT_EQ(browser.GetImageCount(), images += 3);
+        EXPECT_THAT(errors, testing::StartsWith("Pos. 2"));
+        EXPECT_THAT(errors, testing::Not(testing::HasSubstr("Pos. 3")));
+    }
 }
 
 TEST_F(BatchScanTest, AfterTheScannerWasSwitchedOffTheRestIsListed) {
