@@ -1192,6 +1192,30 @@ TEST_F(CameraJourney, ABackThatWasAwayBetweenTwoLooksWorksAgainWithoutASearch) {
     });
 }
 
+TEST_F(CameraJourney, AShotThatWaitsInABackThatIsChosenAgainHasItsOwnExposure) {
+    Connect([this](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedOldBack>(BackSetup{.stored = {}});
+        AttachBack(devices);
+    });
+    Run([&](User& user) {
+        constexpr UINT isoList = 1302;
+        PrepareBack(user, true);
+        ChooseDevice(user, "Solvane", kDeviceModel);
+        user.Choose("Window > Exposure");
+        // More than the other back has.
+        user.Select(user.Control(user.WaitForWindow("Exposure"), isoList), "200");
+        ChooseDevice(user, "Skarnvold 6190", kDeviceModel);
+        EXPECT_EQ(GetImageDescription()->GetISO(), 50);
+        m_back->PressShutter();
+        ChooseDevice(user, "Solvane", kDeviceModel);
+        user.WaitUntil([] { return CountCaptures() == 1; });
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageDescription()->GetISO(), 200);
+        CRawImageFile file(Flow().GetCurrentImageSpec());
+        EXPECT_EQ(file.ReadSourceInfo()->GetCaptureInfo()->m_nExposureIndex, 200);
+    });
+}
+
 TEST_F(CameraJourney, TheUserSwitchesBetweenScannerAndBack) {
     Connect([this](SimulatedDevices& devices) {
         devices.Attach<CSimulatedScanner>();

@@ -126,10 +126,11 @@ BackStatus CPreviewWindow::PollCamera() {
     if (IsAppQuitting()) return BackStatus::kReady;
     const BackStart start = m_deviceWatch.FollowStart(status, m_pCaptureFlow->IsCameraReady());
     if (start == BackStart::kNothingNew) return status;
+    // First, so that no list takes the former back's settings for this one's.
+    SyncCameraBody();
     ReloadSetupList(false);
     RefillTypeCombo();
     UpdateUpgradeMenuItem(true);
-    SyncCameraBody();
     // A back with another sensor has got a new raw processor, which knows none of the settings.
     if (start == BackStart::kStarted) InitializeCamera();
     return status;

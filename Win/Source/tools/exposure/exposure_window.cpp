@@ -132,8 +132,7 @@ CCamera* CExposureWindow::GetCamera() const {
 }
 
 bool CExposureWindow::IsBackReady() const {
-    const CCaptureFlow* flow = GetCamera() ? GetMainPreviewWindow()->GetCaptureFlow() : nullptr;
-    return flow && flow->IsCameraReady();
+    return GetCamera() && GetMainPreviewWindow()->IsCameraInUse();
 }
 
 // --- The lists ---
