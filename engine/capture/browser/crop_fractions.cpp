@@ -1,6 +1,7 @@
 #include "engine/capture/browser/crop_fractions.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/capture/flow/stored_image.h"
 #include "engine/imagemodel/image_setting.h"
@@ -24,9 +25,21 @@ static CropFractions Turn(const CropFractions& crop) {
     return {left, right, top, bottom, crop.imageHeight, crop.imageWidth};
 }
 
-// One is a portrait and the other one a landscape.
+enum class Shape { Portrait, Square, Landscape };
+
+// The edges of a square film frame are found to some pixels only.
+static Shape GetShape(const CropFractions& image) {
+    constexpr double tolerance = 0.03;
+    const double difference = image.imageWidth - image.imageHeight;
+    if (std::abs(difference) <= tolerance * image.imageWidth) return Shape::Square;
+    return difference > 0 ? Shape::Landscape : Shape::Portrait;
+}
+
+// One is a portrait and the other one a landscape. Of square pictures only a turn by hand tells it.
 static bool LieOtherwise(const CropFractions& one, const CropFractions& other) {
-    return (one.imageWidth - one.imageHeight) * (other.imageWidth - other.imageHeight) < 0;
+    const Shape shape = GetShape(one), otherShape = GetShape(other);
+    if (shape == Shape::Square && otherShape == Shape::Square) return one.isTurned != other.isTurned;
+    return shape != otherShape && shape != Shape::Square && otherShape != Shape::Square;
 }
 
 // To how it is seen (toImage false), or back.
@@ -121,7 +134,9 @@ void SetCropFractions(CImageDescription& description, const CropFractions& wante
     std::int32_t width = storedWidth;
     std::int32_t height = storedHeight;
     description.SwapForRotation(width, height);
-    const CropFractions whole{.imageWidth = double(width), .imageHeight = double(height)};
+    const CropFractions whole{.imageWidth = double(width),
+                              .imageHeight = double(height),
+                              .isTurned = description.GetRotation() % 180 != 0};
     const CropFractions crop = LieOtherwise(wanted, whole) ? TurnTo(description, wanted) : wanted;
     const bool isSizeKnown = crop.imageWidth > 0 && crop.imageHeight > 0 && width > 0 && height > 0;
     // On a frame of another shape the crop keeps its own, and lies around the same place. A whole picture

@@ -15,23 +15,41 @@ std::array<float, 4> GetCrop(const CImageDescription& description) {
             description.GetCropBottom()};
 }
 
-// The main image has 100 x 80 pixels, at 254 for an inch 1 x 0.8 cm.
+// The main image has 100 x 80 or 80 x 80 pixels, at 254 for an inch 1 cm or 0.8 cm wide.
 TEST(CropFractions, APictureThatWasTurnedOtherwiseGetsTheSamePart) {
     const MemoryStreamFactory factory;
     TestCapture(110, 90).Write(NamedFile("one.qvx"));
-    CRawImageFile file(NamedFile("one.qvx"));
-    for (const auto& [from, to, isMirrored] :
-         {std::tuple(0, 90, false), {0, 270, true}, {90, 0, false}, {270, 180, true}}) {
+    TestCapture(90, 90).Write(NamedFile("square.qvx"));
+    for (const auto& [name, from, to, isMirrored] : {std::tuple("one.qvx", 0, 90, false),
+                                                     {"one.qvx", 0, 270, true},
+                                                     {"one.qvx", 90, 0, false},
+                                                     {"one.qvx", 270, 180, true},
+                                                     {"square.qvx", 0, 90, false},
+                                                     {"square.qvx", 270, 180, true}}) {
+        CRawImageFile file(NamedFile(name));
         CImageDescription shown;
         shown.SetResolution(254);
         CImageDescription other = shown;
         shown.SetRotation(from);
-        shown.SetCrop(0.6f, 0.1f, 0.9f, 0.3f);
+        shown.SetCrop(0.45f, 0.1f, 0.75f, 0.3f);
         other.SetRotation(to);
         other.SetMirror(isMirrored);
         SetCropFractions(other, GetCropFractions(shown, file), file);
         EXPECT_THAT(GetCrop(other), Pointwise(FloatNear(0.001f), GetCrop(shown))) << from << " to " << to;
     }
+}
+
+TEST(CropFractions, ASquareFrameThatWasFoundAPixelHigherIsNoPortrait) {
+    const MemoryStreamFactory factory;
+    TestCapture(111, 110).Write(NamedFile("one.qvx"));
+    TestCapture(110, 111).Write(NamedFile("other.qvx"));
+    CRawImageFile one(NamedFile("one.qvx")), other(NamedFile("other.qvx"));
+    CImageDescription shown;
+    shown.SetResolution(254);
+    CImageDescription next = shown;
+    shown.SetCrop(0.2f, 0.3f, 0.8f, 0.7f);
+    SetCropFractions(next, GetCropFractions(shown, one), other);
+    EXPECT_THAT(GetCrop(next), Pointwise(FloatNear(0.01f), GetCrop(shown)));
 }
 
 }  // namespace
