@@ -61,6 +61,7 @@ BackResult CShotDriver::Run() {
 
 // At the end of a sequence an old back forgets the pictures that were taken at the camera and still wait.
 bool CShotDriver::KeepsPictures(BackResult result) const {
+    if (m_hasFoundPictures) return true;
     if (!m_camera.IsOldBack() || result == BackResult::kCancelled) return false;
     return !m_expose || (result == BackResult::kOK && m_back.CountStoredImages() > 0);
 }
@@ -104,6 +105,12 @@ BackResult CShotDriver::PrepareBack() {
     if (m_shotCount == 1 && m_back.GetCameraBody() == kBodyDigital && gCameraPreferences) {
         (void)m_back.WriteBodyTimings(std::span(gCameraPreferences->m_afShotParams).first<5>(), false);
     }
+    // The last poll may be older than a picture.
+    BackStatusReport report;
+    m_hasFoundPictures =
+        m_camera.IsOldBack() && m_back.GetStatus(0, report) == BackResult::kOK && report.ready > 0;
+    // A series can't do without a new sequence.
+    if (m_hasFoundPictures) return m_shotCount == 1 ? BackResult::kOK : BackResult::kBusy;
     const BackResult result = m_back.ShotDone(kSequenceEnd);
     if (result != BackResult::kOK || m_shotCount == 1) return result;
     // An old back learns only here along which path to move its sensor.

@@ -59,6 +59,8 @@ private:
     // How the next exposure was started, when that was done during the download before it.
     std::optional<BackResult> m_startedEarly;
     std::optional<ShotRecord> m_record;
+    // Taken at the camera before this shot, and still in an old back.
+    bool m_hasFoundPictures = false;
     bool m_isDamaged = false;
     CBackImageCorrector m_corrector;
     std::unique_ptr<CMultiShotImage> m_series;

@@ -467,7 +467,7 @@ private:
                              const std::function<bool()>& hasEnded);
     BackResult ReadBusyStatus(bool& busy);
     BackResult PollOldStatus(std::uint32_t minimumInterval);
-    BackResult GetOldStatus(BackStatusReport& report);
+    BackResult GetOldStatus(std::uint32_t minimumInterval, BackStatusReport& report);
     BackResult GetShortOldStatus(BackStatusReport& report);
     void DecodeOldStatus(BackStatusReport& report) const;
     void ReportBankStatus(BackStatusReport& report) const;

@@ -211,7 +211,7 @@ BackResult CCameraBackProtocol::GetStatus(std::uint32_t minimumInterval, BackSta
     report = {};
     if (!m_pInterface) return BackResult::kUnavailable;
     if (IsOld()) {
-        const BackResult result = GetOldStatus(report);
+        const BackResult result = GetOldStatus(minimumInterval, report);
         return result == BackResult::kOK && report.Has(kBackRebooted) ? AcknowledgeRestart() : result;
     }
     if (const BackResult result = PollStatusPage(minimumInterval); result != BackResult::kOK) return result;
@@ -268,8 +268,8 @@ BackResult CCameraBackProtocol::PollOldStatus(std::uint32_t minimumInterval) {
     return BackResult::kOK;
 }
 
-BackResult CCameraBackProtocol::GetOldStatus(BackStatusReport& report) {
-    if (Is(BackType::kOld) && HasFirmware(6000) && PollOldStatus(kStatusInterval) == BackResult::kOK) {
+BackResult CCameraBackProtocol::GetOldStatus(std::uint32_t minimumInterval, BackStatusReport& report) {
+    if (Is(BackType::kOld) && HasFirmware(6000) && PollOldStatus(minimumInterval) == BackResult::kOK) {
         const int state = m_oldStatus[0] & 0x0F;
         if (state != kOldUnknown && state <= kOldStoring) {
             DecodeOldStatus(report);

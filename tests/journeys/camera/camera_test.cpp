@@ -920,12 +920,15 @@ TEST_F(CameraJourney, ATrialShotIsDevelopedForZoomingAndLeavesNoFile) {
 }
 
 TEST_F(CameraJourney, AnOldBackAsksForItsCameraModelFirst) {
-    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedOldBack>(); });
+    Connect([this](SimulatedDevices& devices) { m_back = &devices.Attach<CSimulatedOldBack>(); });
     Run([&](User& user) {
         user.WaitUntil(
             [&] { return GetApp()->GetMainFrame()->GetStatusBar().GetDevicePaneText().Find("model") > 0; });
         user.ExpectBox("select a camera model");
         user.Click(user.Control(Form(), kCaptureButton));
+        // They come when the camera is known, and the back has taken its black reference.
+        m_back->PressShutter();
+        m_back->PressShutter();
 
         constexpr UINT bodies = 1130;
         user.Choose("Edit > Preferences");
@@ -935,8 +938,14 @@ TEST_F(CameraJourney, AnOldBackAsksForItsCameraModelFirst) {
         user.Select(list, "Mamiya RZ67");
         user.Click(user.Control(preferences, IDOK));
         WaitForBack(user);
+        user.WaitUntil([] { return CountCaptures() == 2; });
         Press(user, kCaptureButton);
-        EXPECT_TRUE(View().HasImage());
+        EXPECT_EQ(CountCaptures(), 3);
+        ExpectScene(ReadChartInPreview(user, PlaceOnSensor), 35);
+
+        m_back->PressShutter();
+        Press(user, kCaptureButton);
+        user.WaitUntil([] { return CountCaptures() == 5; });
     });
 }
 
