@@ -454,6 +454,8 @@ private:
     bool CreateCamera();
     void InitializeCamera();
     void UseSettingsOfBack();
+    // Another back is held otherwise.
+    void StraightenNextImage();
     void ChooseFirstCameraBody();
     void SyncCameraBody();
     void CreatePreviewView();

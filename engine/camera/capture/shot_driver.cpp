@@ -106,9 +106,7 @@ BackResult CShotDriver::PrepareBack() {
         (void)m_back.WriteBodyTimings(std::span(gCameraPreferences->m_afShotParams).first<5>(), false);
     }
     // The last poll may be older than a picture.
-    BackStatusReport report;
-    m_hasFoundPictures =
-        m_camera.IsOldBack() && m_back.GetStatus(0, report) == BackResult::kOK && report.ready > 0;
+    m_hasFoundPictures = m_camera.IsOldBack() && m_camera.HasPictureOfCamera();
     // A series can't do without a new sequence.
     if (m_hasFoundPictures) return m_shotCount == 1 ? BackResult::kOK : BackResult::kBusy;
     const BackResult result = m_back.ShotDone(kSequenceEnd);

@@ -42,7 +42,7 @@ CaptureResult ToCaptureResult(BackResult result) {
 bool CCamera::HasPictureOfCamera() {
     BackStatusReport report;
     (void)m_pProtocol->GetStatus(0, report);
-    return m_pProtocol->GetEvents().remoteExposure;
+    return IsOldBack() ? report.ready > 0 : m_pProtocol->GetEvents().remoteExposure;
 }
 
 CaptureResult CCamera::TakeShots(ShotKind kind, bool expose, CProgressRange& range, std::int32_t index) {

@@ -23,7 +23,8 @@ std::uint8_t* CBackLiveVideo::PixelWriter::PutPixel(std::uint8_t* destination, s
 bool CBackLiveVideo::SwitchOn() {
     SwitchOff();
     m_nLastFrameTicks.reset();
-    if (IsBackSimulated()) return false;
+    // The video would make an old back forget what was just taken at the camera.
+    if (IsBackSimulated() || (m_camera.IsOldBack() && m_camera.HasPictureOfCamera())) return false;
     if (m_camera.BodyHasApertureControl()) (void)GetBack().SetAperture(m_camera.GetLiveAperture(), true);
     // An old back counts the frames with them.
     m_picturesAtStart = IsBankBack() ? m_camera.CountWaitingPictures() : 0;

@@ -946,6 +946,11 @@ TEST_F(CameraJourney, AnOldBackAsksForItsCameraModelFirst) {
         m_back->PressShutter();
         Press(user, kCaptureButton);
         user.WaitUntil([] { return CountCaptures() == 5; });
+
+        WaitForPicture(user);
+        m_back->PressShutter();
+        user.Choose("Window > Live Video");
+        user.WaitUntil([] { return CountCaptures() == 6; });
     });
 }
 
@@ -1201,7 +1206,7 @@ TEST_F(CameraJourney, ABackThatWasAwayBetweenTwoLooksWorksAgainWithoutASearch) {
     });
 }
 
-TEST_F(CameraJourney, AShotThatWaitsInABackThatIsChosenAgainHasItsOwnExposure) {
+TEST_F(CameraJourney, EachBackKeepsItsExposureAndBeginsUpright) {
     Connect([this](SimulatedDevices& devices) {
         devices.Attach<CSimulatedOldBack>(BackSetup{.stored = {}});
         AttachBack(devices);
@@ -1213,11 +1218,15 @@ TEST_F(CameraJourney, AShotThatWaitsInABackThatIsChosenAgainHasItsOwnExposure) {
         user.Choose("Window > Exposure");
         // More than the other back has.
         user.Select(user.Control(user.WaitForWindow("Exposure"), isoList), "200");
+        Press(user, kCaptureButton);
+        Press(user, kRotateClockwise);
         ChooseDevice(user, "Skarnvold 6190", kDeviceModel);
         EXPECT_EQ(GetImageDescription()->GetISO(), 50);
+        EXPECT_EQ(GetImageDescription()->GetRotation(), 0);
+        // It is fetched with what belongs to its back.
         m_back->PressShutter();
         ChooseDevice(user, "Solvane", kDeviceModel);
-        user.WaitUntil([] { return CountCaptures() == 1; });
+        user.WaitUntil([] { return CountCaptures() == 2; });
         WaitForPicture(user);
         EXPECT_EQ(GetImageDescription()->GetISO(), 200);
         CRawImageFile file(Flow().GetCurrentImageSpec());

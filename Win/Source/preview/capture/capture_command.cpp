@@ -294,7 +294,8 @@ void CPreviewWindow::BeginNewImage() {
     }
     SetImageTitle("");
     m_isTakenForClient = IsRemoteRequestRunning();
-    const bool hasForeignCrop = hasForeignSettings || !IsBackOfImageConnected();
+    const bool isOtherBack = camera && !IsBackOfImageConnected();
+    const bool hasForeignCrop = hasForeignSettings || isOtherBack;
     m_backOfImage = GetApp()->GetPreferences()->GetBackOfSettings();
     if (camera && hasForeignCrop) GetImageDescription()->DropCrop();
     if (camera ? hasForeignCrop : !HasState(kStateKeepCrop)) ClearCrop();
@@ -303,6 +304,7 @@ void CPreviewWindow::BeginNewImage() {
         SwitchSetupList(true, camera);
     else if (camera)
         m_pControls->modeSettings.AdoptStored();
+    if (isOtherBack) StraightenNextImage();
     SetCaptureMode(camera);
     ClearProgress();
     Companions::SetHistogramPickers(camera);

@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -61,8 +62,17 @@ void CPreviewWindow::UseSettingsOfBack() {
     const bool isAnother = preferences.UseSettingsOfBack(m_pCamera->GetProtocol()->GetSerialNumber());
     // A shown picture keeps its crop, and its own back.
     if (m_pPreview && m_pPreview->HasImage()) return;
-    if (isAnother) GetImageDescription()->DropCrop();
+    if (isAnother) {
+        GetImageDescription()->DropCrop();
+        StraightenNextImage();
+    }
     m_backOfImage = preferences.GetBackOfSettings();
+}
+
+void CPreviewWindow::StraightenNextImage() {
+    GetImageDescription()->SetRotation(0);
+    GetImageDescription()->SetMirror(false);
+    if (m_pControls->IsAttached()) m_pControls->ShowOrientation(0, false);
 }
 
 // The newer backs tell which body they sit on, but only once one has been chosen.
