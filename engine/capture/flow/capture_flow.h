@@ -272,6 +272,8 @@ public:
     void SetHolderOfPreview(std::int32_t holder) { m_holderOfPreview = holder; }
     // Nothing when the scanner didn't answer.
     std::optional<std::int32_t> ReadHolder();
+    // What was chosen in the preview, its crop for example, isn't for the film that is there now.
+    bool HasOtherHolderThanPreview();
     // The place of a feeder that it has shown; 0 before the first one.
     std::int16_t GetPlaceOfPreview() const { return m_placeOfPreview; }
     // Scans all frames at the positions that the preferences name, each into a new file of the browser's

@@ -129,6 +129,12 @@ std::optional<std::int32_t> CCaptureFlow::ReadHolder() {
     return code > 0 ? code : noHolder;
 }
 
+bool CCaptureFlow::HasOtherHolderThanPreview() {
+    if (m_holderOfPreview == 0) return false;
+    const std::int32_t holder = ReadHolder().value_or(0);
+    return holder != 0 && holder != m_holderOfPreview;
+}
+
 ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent) {
     // Another scanner may have taken the cable, which nothing tells.
     if (m_pDeviceManager) m_pDeviceManager->RefreshSelectedScanner();

@@ -36,7 +36,9 @@ CCaptureFlow::ScanBatch::ScanBatch(CCaptureFlow& flow, const ScanEventSink& onEv
       m_setting(m_imageData.MakeImageSetting()),
       m_nameOfSetting(m_imageData.GetNameOfCopy()),
       m_nameInFile(m_nameOfSetting) {
-    if (m_preferences.GetCropOption() != kCurrentCrop || !m_description.HasCrop()) return;
+    if (m_preferences.GetCropOption() != kCurrentCrop || !m_description.HasCrop() ||
+        m_flow.HasOtherHolderThanPreview())
+        return;
     const float width = m_imageData.GetActiveSource()->GetMaxWidth();
     const float height = m_imageData.GetActiveSource()->GetMaxHeight();
     m_limits = {m_description.GetCropLeft() / width, m_description.GetCropTop() / height,

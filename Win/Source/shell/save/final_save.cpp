@@ -90,8 +90,7 @@ CString GetFileFailureText() {
 bool IsOtherHolderIn(CCaptureFlow& flow) {
     if (flow.GetHolderOfPreview() == 0) return false;
     (void)GetDeviceScanner()->EnsureConnected();
-    const std::optional<std::int32_t> holder = flow.ReadHolder();
-    return holder && *holder != 0 && *holder != flow.GetHolderOfPreview();
+    return flow.HasOtherHolderThanPreview();
 }
 
 // The scanner's own words, or its number.

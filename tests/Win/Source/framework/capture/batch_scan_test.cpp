@@ -77,6 +77,12 @@ TEST_F(BatchScanTest, APreviewLeavesACustomFrameUntilThereIsAnotherHolder) {
     EXPECT_NEAR(1.0 * browser.GetImage(0)->GetHeight() / browser.GetImage(0)->GetWidth(), 0.5, 0.02);
 
     device->Load(Holder::Large4x5, Film::Slide);
+    description.SetFrame(kFrame4x5, -1);
+    description.SetCrop(0.5f, 1, 3.5f, 2.5f);
+    EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+    ASSERT_EQ(browser.GetImageCount(), 2);
+    EXPECT_NEAR(1.0 * browser.GetImage(1)->GetHeight() / browser.GetImage(1)->GetWidth(), 1.25, 0.1)
+        << "That crop was drawn in the former holder";
     EXPECT_EQ(preview(custom), kFrame4x5);
     EXPECT_EQ(preview(custom), custom) << "chosen again";
     GetFrameManager().DeleteCustomFrame(custom);
