@@ -136,6 +136,9 @@ public:
     void CaptureImage();
     // During other work the user may type the next name, and the photographer goes on.
     void NoteShotsBetweenKeys();
+    // At each letter of the next name. By the time the shots that wait are fetched, it no longer shows that
+    // theirs was only begun, or a slip.
+    void SettleNames();
     // All that wait in the back, so that the next capture takes a new one. False when it can't.
     bool FetchReleasedShots();
     // One picture of the chosen device: a camera's capture or a film scanner's preview.
@@ -583,9 +586,6 @@ private:
     };
     // It was taken in the midst of the next name, which is nobody's yet.
     static bool WasNextNameBegun(const ReleasedShot& shot);
-    // As soon as it shows that their names were only begun: by the time they are fetched, the user may be
-    // typing the one after that.
-    void SettleNames();
     void RenameFetchedShot(const CaptureDestination& destination);
     // Of those that wait, the last ones are new since the last call, and like this one.
     void NoteReleasedShots(const ReleasedShot& shot, std::int32_t waiting);

@@ -74,9 +74,13 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
         for (; listsErrors && position <= last; ++position)
             errors += "Pos. " + std::to_string(position) + "\n";
     };
+    // Each part of the work may have ended the progress window by itself.
+    CProgress& progress = *m_imageData.GetProgress();
+    (void)progress.TakeStopOfEndedRun();
+    const auto isStopped = [&progress] { return progress.TakeStopOfEndedRun() || progress.CheckCancel(); };
     // The scanner has told what was wrong. One fault shall not cost the rest of the magazine.
     const auto passesOver = [&](std::int32_t position) {
-        if (m_imageData.GetProgress()->CheckCancel()) return false;
+        if (isStopped()) return false;
         const bool goesOn =
             listsErrors && !IsAppQuitting() && !m_scanner->IsSlideStuck() && ++failuresInARow == 1;
         if (goesOn)
@@ -86,6 +90,10 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
         return goesOn;
     };
     for (std::int32_t position = first; position <= last; ++position) {
+        if (position > first && isStopped()) {
+            result = ScanStatus::kCancelled;
+            break;
+        }
         if (m_feeder != kHolderNone) {
             m_description.SetFeederPosition(static_cast<std::int16_t>(position));
             // Perhaps the former one, as the scanner put it back.
@@ -111,7 +119,7 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
         if (listsErrors && !text.empty()) {
             errors += (position > 0 ? "Pos. " + std::to_string(position) + ": " : "") + text + "\n";
         } else if (!text.empty() && status != ScanStatus::kNoFrameFound) {
-            m_imageData.GetProgress()->End();
+            progress.End();
             gMessageFactory->ShowText(text.c_str());
         }
         if (status == ScanStatus::kUnknownHolder) listFrom(position + 1);
@@ -119,7 +127,7 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
         if (status == ScanStatus::kCancelled || status == ScanStatus::kUnknownHolder) break;
     }
     if (m_feeder != kHolderNone) m_scanner->PutSlideBack();
-    if (m_imageData.GetProgress()->IsActive()) m_imageData.GetProgress()->End();
+    if (progress.IsActive()) progress.End();
     return result;
 }
 

@@ -208,8 +208,14 @@ TaskResult CTaskServerSaveFromQvx::SaveTIFF(const Context& context, const CFileS
 }
 
 TaskResult CTaskServerSaveFromQvx::SaveJPEG(const Context& context, const CFileSpec& target) {
-    const std::unique_ptr<CStream> tiff = gStreamFactory->OpenFileStream(GetTemporaryBeside(target));
-    const TaskResult result = SaveFile(context, 0, *tiff, target, {0, 1});
+    std::unique_ptr<CStream> tiff;
+    TaskResult result = TaskResult::kDiskFull;
+    // A nearly full stick may have room for the JPEG file only.
+    for (const CFileSpec& place : {target, CFileSpec()}) {
+        if (result != TaskResult::kDiskFull) break;
+        tiff = gStreamFactory->OpenFileStream(GetTemporaryBeside(place));
+        result = SaveFile(context, 0, *tiff, place, {0, 1});
+    }
     if (result != TaskResult::kOK) return result;
     if (!HoldPictures(context)) return TaskResult::kFileNotRead;
     SendStatus("JPEG Conversion");

@@ -18,6 +18,8 @@ public:
     virtual void Start(std::uint32_t total, const char* title);
     virtual void End() { m_active = false; }
     virtual bool CheckCancel() { return false; }
+    // Whether the user has stopped a run that has ended since the last call.
+    virtual bool TakeStopOfEndedRun() { return false; }
     virtual void SetTitle(const char* text) {}
     virtual void SetText(const char* text) {}
     // Names the calibration sweep that runs.

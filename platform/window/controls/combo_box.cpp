@@ -5,19 +5,19 @@
 #include <QLineEdit>
 #include <QStandardItemModel>
 #include <QStyledItemDelegate>
-#include <QWheelEvent>
 
 #include "platform/window/controls/native_control.h"
 #include "platform/window/controls/notifications.h"
+#include "platform/window/controls/wheel_guard.h"
 #include "platform/window/native/qt_convert.h"
 
 namespace {
 
 class NativeComboBox;
 
-class ComboWidget : public QComboBox {
+class ComboWidget : public WheelGuard<QComboBox> {
 public:
-    explicit ComboWidget(QWidget* parent) : QComboBox(parent) {}
+    explicit ComboWidget(QWidget* parent) : WheelGuard(parent) {}
     NativeComboBox* m_native = nullptr;
 
     void showPopup() override;
@@ -25,14 +25,6 @@ public:
 
 protected:
     void paintEvent(QPaintEvent* event) override;
-    // Scrolling over a dialog changes nothing by accident.
-    void wheelEvent(QWheelEvent* event) override {
-        if (hasFocus()) {
-            QComboBox::wheelEvent(event);
-        } else {
-            event->ignore();
-        }
-    }
 };
 
 class ItemPainter : public QStyledItemDelegate {

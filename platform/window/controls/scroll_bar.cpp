@@ -5,27 +5,14 @@
 #include <QMouseEvent>
 #include <QScrollBar>
 #include <QSlider>
-#include <QWheelEvent>
 
 #include "platform/window/controls/native_control.h"
 #include "platform/window/controls/notifications.h"
+#include "platform/window/controls/wheel_guard.h"
 
 namespace {
 
-class SliderWidget : public QSlider {
-public:
-    explicit SliderWidget(QWidget* parent) : QSlider(parent) {}
-
-protected:
-    // Scrolling over a dialog changes nothing by accident.
-    void wheelEvent(QWheelEvent* event) override {
-        if (hasFocus()) {
-            QSlider::wheelEvent(event);
-        } else {
-            event->ignore();
-        }
-    }
-};
+using SliderWidget = WheelGuard<QSlider>;
 
 class NativeScroller : public NativeWindow {
 public:

@@ -437,23 +437,32 @@ TEST_F(ClassPhotos, AShotOfTheEditionBackHasNoHalfName) {
     });
     PhotographClass([&](User& user) {
         CWnd& name = user.Control(Browser(), kNameField);
-        user.Enter(name, "Anna");
-        user.WaitUntil([&] {
-            Form().HandleDeviceStatus(Form().PollDeviceStatus());
-            return !IsUserInAMove(1500);
-        });
-        user.Click(name);
-        user.Press('A', User::kControl);
-        user.Type("Bene");
-        user.Do([&] {
-            back->PressShutter();
-            QTimer::singleShot(0, [] { QTest::keyClicks(QApplication::focusWidget(), "dikt"); });
-            while (!Flow().IsCurrentImageReal())
+        for (const auto& [former, begun, rest, whole] :
+             {std::tuple("Anna", "Bene", "dikt", "Benedikt"), {"Zoe", "Ottxx", "\b\bo", "Otto"}}) {
+            user.Enter(name, former);
+            user.WaitUntil([&] {
                 Form().HandleDeviceStatus(Form().PollDeviceStatus());
-        });
-        user.WaitUntilIdle();
-        EXPECT_EQ(name.GetWindowText(), "Benedikt");
-        EXPECT_THAT(Listed(), ElementsAre("Anna 001"));
+                return !IsUserInAMove(1500);
+            });
+            user.Click(name);
+            user.Press('A', User::kControl);
+            user.Type(begun);
+            const std::size_t shots = Listed().size();
+            const std::function<void(const char*)> typeOn = [&](const char* keys) {
+                const int key = *keys == '\b' ? int(Qt::Key_Backspace) : *keys - 'a' + Qt::Key_A;
+                if (*keys) QTest::keyClick(QApplication::focusWidget(), Qt::Key(key));
+                if (*keys) QTimer::singleShot(0, [&typeOn, keys] { typeOn(keys + 1); });
+            };
+            user.Do([&] {
+                back->PressShutter();
+                QTimer::singleShot(0, [&, rest = rest] { typeOn(rest); });
+                while (Listed().size() == shots)
+                    Form().HandleDeviceStatus(Form().PollDeviceStatus());
+            });
+            user.WaitUntilIdle();
+            EXPECT_EQ(name.GetWindowText(), whole);
+        }
+        EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Zoe 001"));
     });
 }
 
@@ -501,14 +510,18 @@ TEST_F(ClassPhotos, AShotEndsThePullOfASlider) {
     });
 }
 
-TEST_F(ClassPhotos, AShotLeavesAHalfTypedSizeOut) {
+TEST_F(ClassPhotos, ASizeThatIsTypedOverAShotCountsWhenItIsWhole) {
     PhotographWithSmallMemory([&](User& user, const auto& shoot) {
         shoot();
-        user.Click(user.Control(Form(), FormItem::kWidth));
+        CWnd& width = user.Control(Form(), FormItem::kWidth);
+        user.Click(width);
         user.Press('A', User::kControl);
-        user.Type("2");
+        user.Type("1");
         shoot();
-        EXPECT_EQ(GetImageDescription()->GetZoom(), 100);
+        user.Type("5.25");
+        user.Press(VK_TAB);
+        WaitForPicture(user);
+        EXPECT_EQ(width.GetWindowText(), "15.25");
         EXPECT_EQ(CRawImageFile(InFolder("Image 001.qvx")).GetCurrentSetting()->GetDescription()->GetZoom(),
                   100);
     });

@@ -1033,7 +1033,6 @@ TEST_F(CameraJourney, UndoTakesBackALaterChangeFirstAndThenTheWhiteBalance) {
 // Each search makes the back start again, and a capture before that would fail.
 TEST_F(CameraJourney, UndoAndSetupsLeaveTheCameraAsItIsSet) {
     Run([&](User& user) {
-        constexpr UINT shutterList = 1232;
         constexpr UINT contrast = 1005;
         WaitForBack(user);
         Press(user, kCaptureButton);
@@ -1041,7 +1040,14 @@ TEST_F(CameraJourney, UndoAndSetupsLeaveTheCameraAsItIsSet) {
         user.Enter(user.Control(user.WaitForWindow("Gradations"), contrast), "5");
         WaitForPicture(user);
         user.Choose("Window > Exposure");
-        user.Select(user.Control(user.WaitForWindow("Exposure"), shutterList), "1/8");
+        CWnd& shutter = user.Control(user.WaitForWindow("Exposure"), 1232);
+        // Nobody has gone there yet.
+        const std::int32_t exposure = GetImageDescription()->GetExposure();
+        user.TurnWheel(shutter, -1);
+        EXPECT_EQ(GetImageDescription()->GetExposure(), exposure);
+        user.Select(shutter, "1/8");
+        user.TurnWheel(shutter, 1);
+        EXPECT_NE(GetImageDescription()->GetExposure(), exposure);
         user.Select(user.Control(Form(), kTypeCombo), "Multi Shot");
         const CImageDescription before = *GetImageDescription();
         user.Choose("Edit > Undo");

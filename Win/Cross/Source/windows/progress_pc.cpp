@@ -79,7 +79,7 @@ void CProgressPC::End() {
     CProgress::End();
     if (currentProgress == this) currentProgress = nullptr;
     // Work that shows no progress asks here too, and must not take the user's wish for its own.
-    m_stopRequested = false;
+    m_wasStopped |= std::exchange(m_stopRequested, false);
     Hide();
 }
 

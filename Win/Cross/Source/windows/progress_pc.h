@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <utility>
 
 #include "Win/Cross/Source/windows/dlg_info.h"
 #include "engine/foundation/threads/progress.h"
@@ -22,6 +23,7 @@ public:
     void Start(std::uint32_t total, const char* title) override;
     void End() override;
     bool CheckCancel() override;
+    bool TakeStopOfEndedRun() override { return std::exchange(m_wasStopped, false); }
     // As CheckCancel, for a wait in which nothing else may happen: handles only this window's messages.
     bool CheckStopButton();
     void SetTitle(const char* text) override { SetDetailText(text); }
@@ -43,4 +45,5 @@ private:
 
     PositionCallback m_callback;
     std::int64_t m_shownPosition = -1;
+    bool m_wasStopped = false;
 };

@@ -66,6 +66,7 @@ const MessageMap& CIconWindow::GetMessageMap() const {
             On::Control(CBN_SELCHANGE, kSortCombo, &Self::ApplySortMode),
             On::Control(CBN_SELCHANGE, kSizeCombo, &Self::OnIconSize),
             On::Control(EN_KILLFOCUS, kSearchEdit, &Self::OnSearchLeft),
+            On::Control(EN_CHANGE, kNewImageNameEdit, &Self::OnNameTyped),
             On::Clicked(kSortDirectionButton, &Self::OnSortDirection),
             On::Clicked(kApprovalSortCheck, &Self::ApplySortMode),
             On::Clicked(kIncludeTransferredCheck, &Self::ApplySortMode),
@@ -275,6 +276,10 @@ void CIconWindow::MakeRoomForIcons() {
 }
 
 // A click on a picture leaves the field first. It is meant for the list that the user still sees.
+void CIconWindow::OnNameTyped() {
+    if (GetPreviewWindow()) GetPreviewWindow()->SettleNames();
+}
+
 void CIconWindow::OnSearchLeft() {
     PostMessage(kMessageSearch);
 }

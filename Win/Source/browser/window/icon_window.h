@@ -80,6 +80,7 @@ private:
     void OnIconSize();
     void MakeRoomForIcons();
     void OnSearchLeft();
+    void OnNameTyped();
     void OnSearch();
     void OnFolderWanted();
     void OnCropFrames();

@@ -6,6 +6,7 @@
 
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/windows/window_functions.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/remote/server_dialog.h"
@@ -68,7 +69,9 @@ void CFreeWindows::Serve() {
     for (const CWnd* window : GetFreeWindows())
         if (WindowIsVisible(window) || window == GetRemoteServerDialog()) ServeWindow(window);
     ServeWindow(FindNameField());
-    GetApp()->GetPreviewWindow()->NoteShotsBetweenKeys();
+    CPreviewWindow& form = *GetApp()->GetPreviewWindow();
+    ServeWindow(form.GetControls().outputSize.GetHeldField());
+    form.NoteShotsBetweenKeys();
     CloseToolWindows();
     // What would disturb the work is grey as long as the program is busy.
     if (CBusyLock::IsBusy()) ServeWindow(GetApp()->GetMainFrame(), WM_KEYFIRST, WM_COMMAND);

@@ -177,8 +177,8 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
         if (!canWait && CancelMouseDrag())
             m_pCamera->GetProtocol()->KeepWaitingImage();
         else if (!canWait) {
-            // The rest of the number would come too late.
-            if (IsUserInAMove(kBetweenKeys)) m_pControls->outputSize.DropTypedText();
+            std::optional<COutputSizeFields::TypedTextHold> hold;
+            if (IsUserInAMove(kBetweenKeys)) hold.emplace(m_pControls->outputSize);
             FetchReleasedShot();
         }
     } else if (IsCameraMode()) {

@@ -15,6 +15,7 @@
 #include "common/scoped_value.h"
 #include "engine/camera/camera.h"
 #include "platform/window/controls/notifications.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -98,12 +99,13 @@ void COutputSizeFields::ScheduleEditCommit(OutputField field) {
 }
 
 void COutputSizeFields::CancelEditCommit() {
+    if (m_isTextHeld) return;
     if (std::exchange(m_nPendingEdit, std::nullopt)) m_form.KillTimer(kCommitTimer);
 }
 
 bool COutputSizeFields::OnTimer(std::uintptr_t id) {
     if (id != kCommitTimer) return false;
-    if (!m_nPendingEdit || IsHalfTyped(*m_nPendingEdit)) return true;
+    if (!m_nPendingEdit || m_isTextHeld || IsHalfTyped(*m_nPendingEdit)) return true;
     const ScopedValue typing(m_typedField, m_nPendingEdit);
     CommitPendingEdit();
     return true;
@@ -120,7 +122,7 @@ bool COutputSizeFields::IsHalfTyped(OutputField field) {
 }
 
 bool COutputSizeFields::CommitPendingEdit() {
-    if (!m_nPendingEdit) return false;
+    if (!m_nPendingEdit || m_isTextHeld) return false;
     const auto getSize = [] {
         const CImageDescription& image = *GetImageDescription();
         return std::tuple(image.GetCropWidth(), image.GetCropHeight(), image.GetZoom(),
@@ -142,7 +144,24 @@ bool COutputSizeFields::DropTypedText() {
     return true;
 }
 
+const CWnd* COutputSizeFields::GetHeldField() {
+    return m_isTextHeld && m_nPendingEdit ? &GetControl(*m_nPendingEdit) : nullptr;
+}
+
+void COutputSizeFields::HoldTypedText() {
+    m_isTextHeld = true;
+    if (const CWnd* field = GetHeldField()) LetUserTypeAlways(*field);
+}
+
+void COutputSizeFields::ReleaseTypedText() {
+    if (const CWnd* field = GetHeldField()) LetUserTypeAlways(*field, false);
+    m_isTextHeld = false;
+    // The user may have left the field meanwhile.
+    if (m_nPendingEdit && CWnd::GetFocus() != &GetControl(*m_nPendingEdit)) CommitTyped(*m_nPendingEdit);
+}
+
 void COutputSizeFields::CommitTyped(OutputField field) {
+    if (m_isTextHeld) return;
     CancelEditCommit();
     Commit(field, GetControl(field).GetWindowText());
 }

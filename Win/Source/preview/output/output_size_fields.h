@@ -29,6 +29,20 @@ public:
     bool HasTypedText();
     // The field shows what it did before. False when nothing was typed.
     bool DropTypedText();
+    // For work during which the user types on. The number counts for no picture before the end of the scope,
+    // when it may be whole.
+    class TypedTextHold {
+    public:
+        explicit TypedTextHold(COutputSizeFields& fields) : m_fields(fields) { fields.HoldTypedText(); }
+        ~TypedTextHold() { m_fields.ReleaseTypedText(); }
+        TypedTextHold(const TypedTextHold&) = delete;
+        TypedTextHold& operator=(const TypedTextHold&) = delete;
+
+    private:
+        COutputSizeFields& m_fields;
+    };
+    // Null when there is none.
+    const CWnd* GetHeldField();
 
     // --- Showing (output_size_fields.cpp) ---
 
@@ -64,6 +78,8 @@ private:
     void ScheduleEditCommit(OutputField field);
     void CancelEditCommit();
     void CommitTyped(OutputField field);
+    void HoldTypedText();
+    void ReleaseTypedText();
     void CommitStep(OutputField field, float number);
     bool IsHalfTyped(OutputField field);
     void Show(OutputField field, const CString& text);
@@ -89,6 +105,7 @@ private:
     std::array<CString, 4> m_shown;
     float m_shownZoom = 0;
     std::optional<OutputField> m_nPendingEdit;
+    bool m_isTextHeld = false;
     // Counts already, but more digits may follow. So its text stays as it is.
     std::optional<OutputField> m_typedField;
     // The program writes the fields.

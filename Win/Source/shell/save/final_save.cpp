@@ -36,6 +36,7 @@
 #include "engine/rawfiles/tiff/other_texts.h"
 #include "engine/rawfiles/tiff/tag.h"
 #include "platform/base/file_system.h"
+#include "platform/base/known_folders.h"
 #include "platform/window/desktop.h"
 
 namespace {
@@ -62,8 +63,8 @@ CString WithoutRawExtension(const CString& name) {
 }
 
 // "name.tif", "name0.tif", "name1.tif", ...
-CString FindFreeTiffPath(const CString& jpegPath) {
-    const CString stem = GetPathFolder(jpegPath) + GetPathBaseName(jpegPath);
+CString FindFreeTiffPath(const CString& folder, const CString& jpegPath) {
+    const CString stem = folder + GetPathBaseName(jpegPath);
     CString path = stem + ".tif";
     for (int number = 0; IsNameTaken(path); ++number)
         path = stem + std::to_string(number).c_str() + ".tif";
@@ -347,7 +348,12 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
     // Until it has been turned, the picture is there twice.
     const std::int64_t copies = GetImageDescription()->GetRotation() != 0 ? 2 : 1;
     const std::int64_t needed = copies * m_app.GetImageData()->GetOutputByteSize() + kHeaderBytes;
-    if (static_cast<std::uint64_t>(needed) > CApp::GetFreeDiskSpace(path)) return SaveResult::kNoDiskSpace;
+    const auto hasRoom = [needed](const CString& place) {
+        return static_cast<std::uint64_t>(needed) <= CApp::GetFreeDiskSpace(place);
+    };
+    // A nearly full stick may have room for a JPEG file only.
+    const CString workFolder = asJpeg && !hasRoom(path) ? GetTemporaryFolder() : GetPathFolder(path);
+    if (!hasRoom(workFolder)) return SaveResult::kNoDiskSpace;
     // The slide that is shown, whichever place was typed for the next one.
     CImageDescription& description = *GetImageDescription();
     const ScopeExit restore(
@@ -356,7 +362,7 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
     if (!asJpeg) return WriteTiff(path, MakeProgressTitle(path));
 
     if (!AskForQuality(GetImageCorrection()->GetMode())) return SaveResult::kCancelled;
-    const CString tiffPath = FindFreeTiffPath(path);
+    const CString tiffPath = FindFreeTiffPath(workFolder, path);
     m_app.GetImageData()->SetMakesJpeg(true);
     const ScopeExit reset([this] { m_app.GetImageData()->SetMakesJpeg(false); });
     const SaveResult result = WriteTiff(tiffPath, MakeProgressTitle(path));

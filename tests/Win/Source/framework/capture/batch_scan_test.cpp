@@ -418,18 +418,22 @@ TEST_F(BatchScanTest, AfterTheUsersStopNothingIsListed) {
     Connect({.holder = Holder::SlideFeeder});
     preferences.SetFeederFromPosition(1);
     preferences.SetFeederToPosition(4);
-    struct Stop final : CProgress {
-        bool CheckCancel() override { return isWanted; }
-        bool isWanted = false;
+    struct Progress final : CProgressPC {
+        void Stop() { OnCancel(); }
     };
-    auto owned = std::make_unique<Stop>();
-    Stop& progress = *owned;
+    auto owned = std::make_unique<Progress>();
+    Progress& progress = *owned;
     imageData.SetProgress(std::move(owned));
-    const auto stopAtSecond = [&](ScanEvent event, std::int32_t) {
-        progress.isWanted = event == ScanEvent::kScanStarts && description.GetFeederPosition() == 2;
-    };
-    EXPECT_EQ(flow->ScanToRawFiles(errors, stopAtSecond), ScanStatus::kCancelled);
-    EXPECT_EQ(errors, "");
+    // As the second slide is scanned, and as it is recognized.
+    int images = 0;
+    for (const auto& [event, place] : {std::pair(ScanEvent::kScanStarts, 2), {ScanEvent::kFrameSaved, 1}}) {
+        const auto stop = [&, event = event, place = place](ScanEvent now, std::int32_t) {
+            if (now == event && description.GetFeederPosition() == place) progress.Stop();
+        };
+        EXPECT_EQ(flow->ScanToRawFiles(errors, stop), ScanStatus::kCancelled);
+        EXPECT_EQ(browser.GetImageCount(), ++images);
+        EXPECT_EQ(errors, "");
+    }
 }
 
 }  // namespace

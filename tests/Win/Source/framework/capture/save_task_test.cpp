@@ -164,17 +164,21 @@ TEST_F(SaveTaskTest, SavesAProtectedPictureAsItIsShown) {
     EXPECT_FALSE(folder.Read("Image 1.qvx") == original);
 }
 
-// A turned picture needs a temporary file of its size, and a JPEG file is made from another.
+// A turned picture needs a temporary file of its size. A JPEG file is made from another, which finds room
+// elsewhere.
 TEST_F(SaveTaskTest, ATurnedPictureNeedsTwiceTheRoom) {
     struct TightFactory : CStreamFactoryPC {
-        double GetFreeSpace(const CFileSpec&) override { return 1000000 + 1.5 * 240 * 160 * 3; }
+        double GetFreeSpace(const CFileSpec& spec) override {
+            const bool isOnStick = !spec.GetFullPath().empty();
+            return isOnStick ? 1000000 + 1.5 * 240 * 160 * 3 : CStreamFactoryPC::GetFreeSpace(spec);
+        }
     };
     const CFileSpec source = Scan();
     ReleaseStreamFactory();
     gStreamFactory = new TightFactory;
     for (const auto& [name, rotation, expected] : {std::tuple{"plain.jpg", 0, TaskResult::kOK},
                                                    {"turned.tif", 90, TaskResult::kDiskFull},
-                                                   {"turned.jpg", 90, TaskResult::kDiskFull}}) {
+                                                   {"turned.jpg", 90, TaskResult::kOK}}) {
         std::unique_ptr<CImageSetting> setting = GetSetting(source);
         setting->GetDescription()->SetRotation(static_cast<std::int16_t>(rotation));
         EXPECT_EQ(Finish(flow->QueueSaveTask(source, File(name), std::move(setting))).GetResultCode(),

@@ -1,0 +1,35 @@
+#pragma once
+
+// A control that the wheel changes only once the user has gone to it. The first control of a window has the
+// focus from the beginning, and scrolling over it shall change nothing by accident.
+
+#include <QFocusEvent>
+#include <QMouseEvent>
+#include <QWheelEvent>
+
+template <class Widget>
+class WheelGuard : public Widget {
+public:
+    using Widget::Widget;
+
+protected:
+    void focusInEvent(QFocusEvent* event) override {
+        const Qt::FocusReason reason = event->reason();
+        const bool isBack = reason == Qt::ActiveWindowFocusReason || reason == Qt::PopupFocusReason;
+        if (!isBack) m_isChosen = reason != Qt::OtherFocusReason;
+        Widget::focusInEvent(event);
+    }
+    void mousePressEvent(QMouseEvent* event) override {
+        m_isChosen = true;
+        Widget::mousePressEvent(event);
+    }
+    void wheelEvent(QWheelEvent* event) override {
+        if (this->hasFocus() && m_isChosen)
+            Widget::wheelEvent(event);
+        else
+            event->ignore();
+    }
+
+private:
+    bool m_isChosen = false;
+};
