@@ -6,6 +6,7 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/capture_records.h"
 #include "engine/camera/files/sample_writing.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawprocessing/progress_range.h"
@@ -44,10 +45,16 @@ void WriteThumbnail(CRawImageFile& file, const CaptureImage& image) {
 void WriteCaptureRecords(CRawImageFile& file, CCamera& camera) {
     CRawProcessor& processor = *camera.GetRawProcessor();
     CRawCaptureInfo record;
+    // An edition back exposes by itself, and doesn't say how.
+    constexpr std::uint8_t unknown = 0xFF;
+    const auto toCode = [&](std::int32_t code) {
+        return camera.GetProtocol()->GetBackType() == BackType::kEdition ? unknown
+                                                                         : static_cast<std::uint8_t>(code);
+    };
     const CaptureCodes codes{.body = static_cast<std::uint8_t>(camera.GetCameraBody()),
-                             .shutter = static_cast<std::uint8_t>(camera.GetCaptureInfo().GetParameter()),
-                             .aperture = static_cast<std::uint8_t>(camera.GetAperture()),
-                             .secondShutter = static_cast<std::uint8_t>(camera.GetShutterIndex()),
+                             .shutter = toCode(camera.GetCaptureInfo().GetParameter()),
+                             .aperture = toCode(camera.GetAperture()),
+                             .secondShutter = toCode(camera.GetShutterIndex()),
                              .flags = static_cast<std::int16_t>(camera.GetProcessingFlags())};
     FillFromBackState(record, *camera.GetProtocol(), codes, &processor);
     // A simulated capture has no back to tell its sensor.

@@ -8,6 +8,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Source/browser/properties/capture_texts.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/preview/controls/form_items.h"
@@ -1237,6 +1238,19 @@ TEST_F(CameraJourney, EachBackKeepsItsExposureAndBeginsUpright) {
         EXPECT_EQ(GetImageDescription()->GetISO(), 200);
         CRawImageFile file(Flow().GetCurrentImageSpec());
         EXPECT_EQ(file.ReadSourceInfo()->GetCaptureInfo()->m_nExposureIndex, 200);
+    });
+}
+
+TEST_F(CameraJourney, TheFileOfABackThatExposesByItselfNamesNoExposure) {
+    Connect(
+        [](SimulatedDevices& devices) { devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}}); });
+    Run([](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        CRawImageFile file(Flow().GetCurrentImageSpec());
+        const CaptureFacts facts = ReadCaptureFacts(file, 0, false);
+        EXPECT_THAT(facts.device.String(), HasSubstr("Marlo Ruk"));
+        EXPECT_EQ(facts.exposureTime + facts.aperture, "");
     });
 }
 
