@@ -87,6 +87,8 @@ struct PreferenceValues {
 
     // RGB, CMYK, grey.
     std::array<CFileSpec, 3> defaultOutProfiles = DefaultOutProfiles();
+    // Of all three kinds.
+    std::vector<CFileSpec> formerOutProfiles;
     bool showAllOutputProfiles = false;
     std::int16_t jpegQuality = -1;
 

@@ -214,6 +214,8 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteBool("HWSortByApproval", values.hwSortByApproval);
     coder.WriteBool("ControlCamera", values.controlCamera);
     WriteRecords<CFileSpec>(coder, "DefaultOutProfiles", values.defaultOutProfiles);
+    if (!values.formerOutProfiles.empty())
+        WriteRecords<CFileSpec>(coder, "FormerOutProfiles", values.formerOutProfiles);
     coder.WriteBool("SaveProcessedData", values.saveProcessedData);
     if (!values.neutralizations.empty()) {
         WriteRecords<CNeutralization>(coder, "Neutralizations", values.neutralizations);
@@ -293,6 +295,7 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     values.hwSortByApproval = coder.ReadBool("HWSortByApproval");
     values.controlCamera = coder.ReadBool("ControlCamera");
     ReadRecords<CFileSpec>(coder, "DefaultOutProfiles", values.defaultOutProfiles);
+    ReadList(coder, "FormerOutProfiles", values.formerOutProfiles);
     if (coder.HasKey("SaveProcessedData")) values.saveProcessedData = coder.ReadBool("SaveProcessedData");
     ReadList(coder, "Neutralizations", values.neutralizations);
     ReadInteger(coder, "LastRecent", values.lastRecent);
@@ -465,7 +468,12 @@ CFileSpec CPreferences::GetDefaultOutProfile(std::int32_t kind) const {
 }
 
 void CPreferences::SetDefaultOutProfile(std::int32_t kind, const CFileSpec& profile) {
-    if (kind >= 1 && kind <= 3) m_values.defaultOutProfiles[kind - 1] = profile;
+    if (kind < 1 || kind > 3) return;
+    const CFileSpec before = GetDefaultOutProfile(kind);
+    const auto isBefore = [&before](const CFileSpec& former) { return former.IsEqualNoCase(before); };
+    if (!isBefore(profile) && !std::ranges::any_of(m_values.formerOutProfiles, isBefore))
+        m_values.formerOutProfiles.push_back(before);
+    m_values.defaultOutProfiles[kind - 1] = profile;
 }
 
 void CPreferences::SetByline(std::string_view text) {

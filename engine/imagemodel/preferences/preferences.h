@@ -186,6 +186,8 @@ public:
     // Kind 1 RGB, 2 CMYK, 3 grey. Other kinds give an empty CFileSpec and keep nothing.
     virtual CFileSpec GetDefaultOutProfile(std::int32_t kind) const;
     void SetDefaultOutProfile(std::int32_t kind, const CFileSpec& profile);
+    // What once was the default of any kind.
+    const std::vector<CFileSpec>& GetFormerOutProfiles() const { return m_values.formerOutProfiles; }
     JpegOptions GetJpegOptions() const { return {static_cast<JpegQuality>(m_values.jpegQuality)}; }
     void SetJpegOptions(const JpegOptions& options) {
         m_values.jpegQuality = static_cast<std::int16_t>(options.quality);

@@ -1341,6 +1341,23 @@ TEST_F(CameraJourney, ScannerAndBackKeepTheirOwnSetupAndCorrections) {
     });
 }
 
+TEST_F(CameraJourney, ALookAtAnOlderPictureBringsNoFormerDefaultProfileBack) {
+    Run([](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        Press(user, kCaptureButton);
+        user.Do([] {
+            CFileSpec profile;
+            profile.SetName("sRGB Profile.icc");
+            GetApp()->GetPreferences()->SetDefaultOutProfile(kProfileRGB, profile);
+            Form().ApplyDefaultProfiles();
+        });
+        Press(user, kPreviousImage);
+        Press(user, kCaptureButton);
+        EXPECT_EQ(GetImageCorrection()->GetRGBProfile().GetName(), kDefaultRGBKey);
+    });
+}
+
 TEST_F(CameraJourney, AFileGetsTheProfileOfItsDeviceAndLeavesThoseOfOthersAlone) {
     Connect([this](SimulatedDevices& devices) {
         devices.Attach<CSimulatedScanner>();

@@ -1,5 +1,7 @@
 #include "Win/Source/preview/setups/mode_settings.h"
 
+#include <algorithm>
+
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
@@ -182,8 +184,8 @@ void CModeSettings::OnTurned(bool camera) const {
     Preferences().SetAside(camera, std::move(own));
 }
 
-// The input profile is the device's. A default one for the output goes by its own name in the stored image;
-// another one was chosen for it.
+// The input profile is the device's. A default one for the output, of now or of then, goes by its own name in
+// the stored image; another one was chosen for it.
 void CModeSettings::AdoptProfiles(const CImageCorrection& own) const {
     CImageCorrection& correction = *GetImageCorrection();
     for (std::int32_t kind = kProfileInput; kind <= kProfileGray; ++kind) {
@@ -196,11 +198,17 @@ void CModeSettings::AdoptProfiles(const CImageCorrection& own) const {
                 ->ResolveProfileKey(profile, ProfileKind{kind})
                 .IsEqualNoCase(stored);
         };
+        const auto wasDefault = [&](CFileSpec former) {
+            std::string name;
+            GetApp()->GetColorManager()->ValidateProfile(ProfileKind{kind}, former, &name);
+            former.SetName(name);
+            return former.IsEqualNoCase(stored);
+        };
         CFileSpec byDefault;
         if (kind != kProfileInput) byDefault.SetName(kDefaultProfileKeys[kind - 1]);
         if (kind == kProfileInput || means((own.*get)()))
             (correction.*set)((own.*get)());
-        else if (means(byDefault))
+        else if (means(byDefault) || std::ranges::any_of(Preferences().GetFormerOutProfiles(), wasDefault))
             (correction.*set)(byDefault);
     }
 }
