@@ -522,8 +522,19 @@ TEST_F(ClassPhotos, ASizeThatIsTypedOverAShotCountsWhenItIsWhole) {
         user.Press(VK_TAB);
         WaitForPicture(user);
         EXPECT_EQ(width.GetWindowText(), "15.25");
-        EXPECT_EQ(CRawImageFile(InFolder("Image 001.qvx")).GetCurrentSetting()->GetDescription()->GetZoom(),
-                  100);
+        const float zoom = GetImageDescription()->GetZoom();
+
+        user.Click(width);
+        user.Press('A', User::kControl);
+        user.Type("30.5");
+        user.WaitUntil([] { return !IsUserInAMove(700); });
+        shoot();
+        const auto getZoom = [this](const char* file) {
+            return CRawImageFile(InFolder(file)).GetCurrentSetting()->GetDescription()->GetZoom();
+        };
+        EXPECT_EQ(getZoom("Image 001.qvx"), 100);
+        EXPECT_NEAR(getZoom("Image 002.qvx"), 2 * zoom, 0.01);
+        EXPECT_NEAR(GetImageDescription()->GetZoom(), 2 * zoom, 0.01);
     });
 }
 

@@ -319,14 +319,15 @@ void CScanQvxWindow::ChooseDefaultDestination() {
 
 // A path that is too long for the list loses its beginning.
 void CScanQvxWindow::ShowDestination() {
-    const std::string folder = gScanQvxDestination.GetFullPath();
+    const CString path = gScanQvxDestination.GetFullPath();
+    const std::string folder = path.IsEmpty() ? std::string() : HostPath(path);
     std::string shown = folder;
     constexpr int arrowAndBorders = 40;
     const int width = m_destinations.GetClientRect().Width() - arrowAndBorders;
     const CClientDC dc(&m_destinations);
     const std::string omission = "...";
     for (std::size_t start = 0; dc.GetTextExtent(shown.c_str()).cx > width;) {
-        start = folder.find_first_of("\\/", start + 1);
+        start = folder.find('/', start + 1);
         if (start == folder.npos || start + 1 == folder.size()) break;
         shown = omission + folder.substr(start);
     }

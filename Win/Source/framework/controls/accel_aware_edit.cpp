@@ -89,7 +89,7 @@ bool CAccelAwareField<Edit>::OnCtrlRight() {
     int end = 0;
     this->GetSel(start, end);
     const int caret = FindWordEnd(this->GetWindowText(), end);
-    this->SetSel(caret, caret);
+    this->SetSel(IsShiftKeyDown() ? start : caret, caret);
     return true;
 }
 
@@ -99,7 +99,7 @@ bool CAccelAwareField<Edit>::OnCtrlLeft() {
     int end = 0;
     this->GetSel(start, end);
     const int caret = FindWordStart(this->GetWindowText(), start);
-    this->SetSel(caret, caret);
+    this->SetSel(caret, IsShiftKeyDown() ? end : caret);
     return true;
 }
 

@@ -138,11 +138,11 @@ BackStatus CPreviewWindow::PollCamera() {
 
 // What follows the last key of a text within this is one move.
 static constexpr std::uint64_t kBetweenKeys = 1500;
+// After so long a pause most texts are whole, but the next name may begin like this one, as Timo after Tim.
+static constexpr std::uint64_t kWithinText = 700;
 
 std::string CPreviewWindow::GetFormerName() const {
-    // The next name may begin like this one, as Timo after Tim.
-    constexpr std::uint64_t withinName = 700;
-    return IsUserInAMove(withinName) ? m_finishedName : std::string();
+    return IsUserInAMove(kWithinText) ? m_finishedName : std::string();
 }
 
 void CPreviewWindow::NoteFinishedName() {
@@ -178,7 +178,7 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
             m_pCamera->GetProtocol()->KeepWaitingImage();
         else if (!canWait) {
             std::optional<COutputSizeFields::TypedTextHold> hold;
-            if (IsUserInAMove(kBetweenKeys)) hold.emplace(m_pControls->outputSize);
+            if (IsUserInAMove(kWithinText)) hold.emplace(m_pControls->outputSize);
             FetchReleasedShot();
         }
     } else if (IsCameraMode()) {

@@ -14,6 +14,7 @@
 #include "Win/Source/shell/app.h"
 #include "common/scoped_value.h"
 #include "engine/camera/camera.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/user_beside_work.h"
 
@@ -156,6 +157,7 @@ void COutputSizeFields::HoldTypedText() {
 void COutputSizeFields::ReleaseTypedText() {
     if (const CWnd* field = GetHeldField()) LetUserTypeAlways(*field, false);
     m_isTextHeld = false;
+    if (IsAppQuitting()) return;
     // The user may have left the field meanwhile.
     if (m_nPendingEdit && CWnd::GetFocus() != &GetControl(*m_nPendingEdit)) CommitTyped(*m_nPendingEdit);
 }
