@@ -111,10 +111,12 @@ void CCaptureFlow::ShownPicture::Leave() {
     m_file = {};
 }
 
-// By now the file may be in another folder.
+// By now the file may be in another folder, and have another name there.
 auto CCaptureFlow::ShownPicture::FindLeft() -> std::vector<LeftChanges>::iterator {
     return std::ranges::find_if(m_left, [this](const LeftChanges& left) {
-        return left.file.GetName() == m_file.GetName() && left.captureDate.IsEqual(m_captureDate);
+        const bool mayBeRenamed = m_captureDate.GetYear() != 0 && !gStreamFactory->FileExists(left.file);
+        return left.captureDate.IsEqual(m_captureDate) &&
+               (mayBeRenamed || left.file.GetName() == m_file.GetName());
     });
 }
 

@@ -150,13 +150,13 @@ TEST_F(RemoteJourney, WorkOnACaptureOutlivesTheNextShotThoughAScriptHasMovedItsF
         ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
         WaitForPicture(user);
         Press(user, kRotateClockwise);
-        std::filesystem::rename(HostInHome("shoot/Vase 001.qvx"), HostInHome("Vase 001.qvx"));
+        std::filesystem::rename(HostInHome("shoot/Vase 001.qvx"), HostInHome("Delivered.qvx"));
         ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
         WaitForPicture(user);
         EXPECT_THAT(ListShoot(), ElementsAre("Vase 002.qvx")) << "the script would replace the first one";
 
         for (int time = 0; time < 2; ++time) {
-            user.Do([this] { Form().OpenFiles({InHome("Vase 001.qvx")}); });
+            user.Do([this] { Form().OpenFiles({InHome("Delivered.qvx")}); });
             WaitForPicture(user);
             EXPECT_EQ(GetImageDescription()->GetRotation(), time == 0 ? 0 : 90);
             if (time == 0) user.Choose("Edit > Undo");
