@@ -66,6 +66,7 @@ void CDlgToolBatchScan::OnSavePreset() try {
     else
         ShowErrorMessage(GetLocalizedString("The file of the preset cannot be changed.", 62005));
     FillPresetCombo(id);
+    StoreWaitingFrames();
 } catch (...) {
     ReportCurrentException(__FILE__, __LINE__);
 }
@@ -80,6 +81,7 @@ void CDlgToolBatchScan::OnDeletePreset() {
     else
         ShowErrorMessage(GetLocalizedString("The file of the preset cannot be changed.", 62005));
     FillPresetCombo(id);
+    StoreWaitingFrames();
 }
 
 void CDlgToolBatchScan::StoreWaitingFrames() const {

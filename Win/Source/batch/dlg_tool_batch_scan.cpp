@@ -117,6 +117,7 @@ bool CDlgToolBatchScan::IsTextInputFocused() const {
 // --- Showing ---
 
 void CDlgToolBatchScan::ShowEntries() {
+    StoreWaitingFrames();
     ListEntries();
     DlgItemGetAs<CProgressCtrl>(this, kProgress)->SetPos(0);
     UpdateButtons();

@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/scan/scan_qvx_items.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/shell/app.h"
@@ -473,22 +474,27 @@ TEST_F(RemoteJourney, AScannerScansIntoRawFilesAndTakesNoShots) {
         StartServer(user);
         ChooseDevice(user, "Film scanner");
         GetApp()->GetPreferences()->SetQvxDPIResize(6);
-        gScanQvxDestination = MakeFileSpec(InHome("shoot") + "\\");
+        const CFileSpec shoot = MakeFileSpec(InHome("shoot") + "\\");
+        gScanQvxDestination = shoot;
         const auto client = Call(user);
         EXPECT_THAT(client->Ask(kSingleShot)->m_sReason, HasSubstr("not in camera mode"));
+        const CFileSpec folder = Form().GetThumbnailHandler()->GetCurrentFolder();
         const auto response = client->Ask(kScanQvx);
         ExpectSuccess(response);
         EXPECT_EQ(response->m_nLumiVistaMode, RemoteMode::kScanner);
         const std::size_t count = ListShoot().size();
         ASSERT_GT(count, 0U);
 
-        // What the window shows by now, though nobody has scanned with it.
         user.WaitUntilIdle();
+        EXPECT_TRUE(Form().GetThumbnailHandler()->GetCurrentFolder().IsEqual(folder)) << "The user's own";
+
+        // What the window shows by now, though nobody has scanned with it.
         user.Choose("Scan Qvx");
         CWnd& window = user.WaitForWindow("Scan Qvx");
         constexpr UINT scanSizeButton = 1002;
         user.Click(user.Control(window, scanSizeButton));
         user.Enter(user.Control(window, ScanQvx::kPercentage), "15");
+        gScanQvxDestination = shoot;
         ExpectSuccess(client->Ask(kScanQvx));
         const std::vector<std::string> files = ListShoot();
         ASSERT_EQ(files.size(), 2 * count);

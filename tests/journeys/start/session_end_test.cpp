@@ -9,6 +9,7 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_description.h"
 #include "platform/base/file_system.h"
 #include "platform/window/application.h"
 #include "platform/window/dialogs/message_box.h"
@@ -73,6 +74,19 @@ TEST_F(SessionEnd, StoresTheChangesOfTheShownPictureWhileADialogIsOpen) {
             if (end.ends) user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
         });
     }
+}
+
+TEST_F(SessionEnd, ASizeThatWasJustTypedIsThePictures) {
+    Run([this](User& user) {
+        ChangePicture(user, 61);
+        user.Click(user.Control(Form(), kZoomField));
+        user.Press('A', User::kControl);
+        user.Type("55");
+    });
+    Run([this](User&) {
+        CRawImageFile file(MakeFileSpec(InHome("picture.qvx")));
+        EXPECT_EQ(file.GetCurrentSetting()->GetDescription()->GetZoom(), 55);
+    });
 }
 
 // The window system calls exit() when it loses its display.

@@ -193,7 +193,6 @@ void CPreviewWindow::FetchReleasedShot() {
     if (!IsSame(taken, current)) m_pThumbnailHandler->SetDestination(taken);
     const ScopeExit forget([this] { m_pThumbnailHandler->SetDestination({}); });
     const CDeviceCommand command;
-    m_pControls->outputSize.CommitPendingEdit();
     CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });
     if (m_nLastCaptureError != 0) {
         // The user may make room for it in another folder.

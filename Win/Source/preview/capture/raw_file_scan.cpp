@@ -74,13 +74,14 @@ bool CPreviewWindow::ScanToQvxFiles(const std::function<void()>& storeChoices) {
     m_pPreview->ShowStatusMessage(0);
     const CDeviceCommand command;
     const CFileSpec formerFolder = m_pThumbnailHandler->GetCurrentFolder();
+    // A remote request may come before the window was ever opened.
+    const bool isPlaceChosen = !gScanQvxDestination.GetFullPath().empty();
     CFileSpec folder;
     bool scanned = false;
     try {
         PrepareRawFileScan();
         if (storeChoices) storeChoices();
-        // A remote request may come before the window was ever opened.
-        if (gScanQvxDestination.GetFullPath().empty()) CScanQvxWindow::ChooseDefaultDestination();
+        if (!isPlaceChosen) CScanQvxWindow::ChooseDefaultDestination();
         scanned = !gScanQvxDestination.GetFullPath().empty();
         if (scanned) {
             folder = ChooseDestination(*scanner);
@@ -94,6 +95,12 @@ bool CPreviewWindow::ScanToQvxFiles(const std::function<void()>& storeChoices) {
     const bool isNewFolder = !folder.GetFullPath().empty() && !folder.IsEqual(gScanQvxDestination);
     if (isNewFolder && RemoveDirectory(folder.GetFullPath()) && !IsAppQuitting())
         m_pThumbnailHandler->ShowFolder(formerFolder);
+    // The person at the computer goes on where they were.
+    if (IsRemoteRequestRunning() && !IsAppQuitting()) {
+        m_pThumbnailHandler->ShowFolder(formerFolder);
+        GetApp()->GetPreferences()->SetIconFolder(formerFolder);
+        if (!isPlaceChosen) gScanQvxDestination = CFileSpec();
+    }
     return scanned;
 }
 

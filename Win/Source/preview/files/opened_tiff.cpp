@@ -155,6 +155,8 @@ void CPreviewWindow::OfferToSaveTiff() {
 }
 
 void CPreviewWindow::LeaveUnasked() {
+    // A typed size belongs to the picture that is still shown.
+    m_pControls->outputSize.CommitPendingEdit();
     KeepTiffChanges(false);
     if (!m_pCaptureFlow->StoreChangedSettings()) m_pCaptureFlow->SetChangesAside();
 }

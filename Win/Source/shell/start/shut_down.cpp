@@ -145,6 +145,7 @@ bool CApp::ConfirmExit() {
         ShowMessageBox(GetLocalizedString("LumiVista is busy! Please wait...", 41922));
         return false;
     }
+    form->GetControls().outputSize.CommitPendingEdit();
     const auto isAgreed = [&] {
         // No device is polled and no second Exit begins while the user is asked.
         const CBusyLock busy;
@@ -218,13 +219,12 @@ void CApp::WarnPreferencesFolderZap() {
 }
 
 void CApp::StoreWork() try {
-    const CPreviewWindow* form = GetPreviewWindow();
+    CPreviewWindow* form = GetPreviewWindow();
     if (!IsRunning() || IsAppQuitting() || !form || !form->GetCaptureFlow()) return;
-    // A text that is still being typed there.
+    // What is still being typed there.
     if (auto* info = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow())) info->CommitFields();
+    form->GetControls().outputSize.CommitPendingEdit();
     form->GetCaptureFlow()->StoreChangedSettingsIfPossible();
-    if (const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan))
-        batch->StoreWaitingFrames();
     SaveBrowserState();
     m_pToolWindows->SaveStates();
     SaveSettings();
