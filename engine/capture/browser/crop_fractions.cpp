@@ -22,7 +22,7 @@ static CropFractions Turn(const CropFractions& crop) {
     const double height = crop.m_CropY1 - crop.m_CropY0;
     const auto [left, right] = place(crop.m_CropX0, crop.m_CropX1, height);
     const auto [top, bottom] = place(crop.m_CropY0, crop.m_CropY1, width);
-    return {left, right, top, bottom, crop.imageHeight, crop.imageWidth};
+    return {left, right, top, bottom, crop.imageHeight, crop.imageWidth, crop.onSensor, !crop.isTurned};
 }
 
 enum class Shape { Portrait, Square, Landscape };
@@ -83,6 +83,8 @@ CropFractions AdoptCrop(const CropFractions& own, const CropFractions& other) {
     adopted.m_CropX1 = own.m_CropX1;
     adopted.m_CropY0 = own.m_CropY0;
     adopted.m_CropY1 = own.m_CropY1;
+    adopted.onSensor = own.onSensor;
+    adopted.isTurned = own.isTurned;
     return adopted;
 }
 

@@ -1,5 +1,9 @@
 // The form's Setup and Mode combos.
 
+#include <algorithm>
+#include <array>
+#include <cmath>
+
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
@@ -31,6 +35,17 @@ bool LoadSetup(std::int32_t id, bool intoCurrent, bool isForPicture) {
     if (!GetApp()->GetSetups()->LoadSettingById(id, correction, description)) return false;
     if (isForPicture) description.DropZoomOfScan();
     return image.LoadSetup(id, &correction, &description);
+}
+
+// In the pixels of the picture: the lengths depend on the resolution.
+bool HasSameCrop(const CImageDescription& one, const CImageDescription& other) {
+    const auto getPixels = [](const CImageDescription& image) {
+        const float pixels = image.GetResolution() / kCentimetresPerInch;
+        return std::array{image.GetCropLeft() * pixels, image.GetCropTop() * pixels,
+                          image.GetCropRight() * pixels, image.GetCropBottom() * pixels};
+    };
+    return std::ranges::equal(getPixels(one), getPixels(other),
+                              [](float a, float b) { return std::abs(a - b) < 1; });
 }
 
 // -1 when the combo lacks it.
@@ -147,7 +162,8 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
 
     const bool takesWhole = IsAltKeyDown() || IsExtendedSetupId(id);
     if (!takesWhole) {
-        description.GiveZoomBack();
+        // That of a pulled crop belongs to this crop.
+        if (!HasSameCrop(description, before)) description.GiveZoomBack();
         description.SetRotation(before.GetRotation());
         description.SetMirror(before.GetMirror());
         crop.Restore();

@@ -34,8 +34,13 @@ TEST(CropFractions, APictureThatWasTurnedOtherwiseGetsTheSamePart) {
         shown.SetCrop(0.45f, 0.1f, 0.75f, 0.3f);
         other.SetRotation(to);
         other.SetMirror(isMirrored);
-        SetCropFractions(other, GetCropFractions(shown, file), file);
-        EXPECT_THAT(GetCrop(other), Pointwise(FloatNear(0.001f), GetCrop(shown))) << from << " to " << to;
+        // The second time it has that crop already.
+        for (int time = 0; time < 2; ++time) {
+            const CropFractions crop = GetCropFractions(shown, file);
+            SetCropFractions(other, AdoptCrop(GetCropFractions(other, file), crop), file);
+            EXPECT_THAT(GetCrop(other), Pointwise(FloatNear(0.001f), GetCrop(shown)))
+                << name << from << " to " << to;
+        }
     }
 }
 
