@@ -95,6 +95,8 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
             break;
         }
         if (m_feeder != kHolderNone) {
+            // So that the user can stop the run while the feeder works, too.
+            if (!progress.IsActive()) progress.Start(1, "P");
             m_description.SetFeederPosition(static_cast<std::int16_t>(position));
             // Perhaps the former one, as the scanner put it back.
             const bool wasStuck = position > first && m_scanner->IsSlideStuck();

@@ -21,6 +21,7 @@
 #include "engine/capture/devices/device.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"
@@ -1059,6 +1060,26 @@ TEST_F(CameraJourney, UndoAndSetupsLeaveTheCameraAsItIsSet) {
         user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
         EXPECT_EQ(GetImageDescription()->GetExposure(), before.GetExposure());
         EXPECT_EQ(Form().GetDlgItemText(kTypeCombo), "Multi Shot");
+
+        // The user's own brings its exposure, and takes it along.
+        constexpr std::int32_t own = 9;
+        ASSERT_NE(before.GetExposure(), own);
+        user.Do([] {
+            CImageDescription description = *GetImageDescription();
+            description.SetExposure(own);
+            std::int32_t id = -1;
+            GetApp()->GetSetups()->AddSetup("Table", *GetImageCorrection(), description, id);
+            Form().SetState(kStateRefillSetups);
+            Form().ReloadSetupList(true);
+        });
+        user.Select(user.Control(Form(), kSetupCombo), "Table");
+        WaitForPicture(user);
+        for (const char* command : {"Edit > Undo", "Edit > Redo", "Edit > Undo"}) {
+            EXPECT_EQ(GetImageDescription()->GetExposure() == own, command != std::string("Edit > Redo"));
+            user.Choose(command);
+            WaitForPicture(user);
+        }
+        EXPECT_EQ(GetImageDescription()->GetExposure(), before.GetExposure());
     });
 }
 

@@ -158,6 +158,8 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     const std::int32_t formerId = m_nCurrentSetupId;
     if (!IsExtendedSetupId(id)) m_pCaptureFlow->NoteWorkBeforeSetup();
     if (!SelectSetup(id, true)) return;
+    if (GetExposure(description) != GetExposure(before))
+        m_exposuresOfSetups.push_back({id, GetExposure(before), GetExposure(description)});
     KeepProfileOfOpenedTiff();
 
     const bool takesWhole = IsAltKeyDown() || IsExtendedSetupId(id);
@@ -178,6 +180,24 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     ShowChangedSettings(wasFitted || hasOtherFrame);
     // It is often meant for the next scan, and is soon chosen again.
     if (IsOpenedTiffShown() && !isChangedTiff) m_safeTiffSettings.push_back(CopyOutputSettingsOfTiff());
+}
+
+CPreviewWindow::Exposure CPreviewWindow::GetExposure(const CImageDescription& description) {
+    return {description.GetExposure(), description.GetAperture(), description.GetISO()};
+}
+
+void CPreviewWindow::StepOverSetup(std::int32_t from, std::int32_t to) {
+    CImageDescription& description = *GetImageDescription();
+    const Exposure current = GetExposure(description);
+    const auto set = [&description](const Exposure& exposure) {
+        description.SetExposure(exposure.shutter);
+        description.SetAperture(exposure.aperture);
+        description.SetISO(exposure.iso);
+    };
+    for (const ExposureOfSetup& change : m_exposuresOfSetups) {
+        if (change.setup == from && current == change.after) return set(change.before);
+        if (change.setup == to && current == change.before) return set(change.after);
+    }
 }
 
 void CPreviewWindow::DropPictureOfOtherLight() {
