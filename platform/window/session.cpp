@@ -29,6 +29,8 @@ std::atomic<int> s_unseenRequests = 0;
 constexpr int kMostUnseenRequests = 2;
 
 bool s_isFollowing = false;
+// By a signal, and not refused since.
+bool s_wasAskedToEnd = false;
 std::function<void()> s_store;
 std::function<bool()> s_isUnwelcome;
 std::function<bool()> s_confirm;
@@ -78,12 +80,11 @@ void AskForExit() {
 }
 
 void AnswerSignal() {
-    static bool wasAsked = false;
     eventfd_t count = 0;
     if (eventfd_read(s_signalEvent, &count) != 0) return;
     const bool isRequest = s_unseenRequests.exchange(0) > 0;
     Store();
-    if (isRequest && std::exchange(wasAsked, true)) EndAtOnce();
+    if (isRequest && std::exchange(s_wasAskedToEnd, true)) EndAtOnce();
     AskForExit();
 }
 
@@ -164,6 +165,10 @@ void FollowSession(std::function<void()> store, std::function<bool()> isUnwelcom
     QObject::connect(qGuiApp, &QGuiApplication::saveStateRequest, qApp, DescribeRestart);
     qApp->installEventFilter(new QuitFilter(qApp));
     ReceiveSignals();
+}
+
+void RefuseToEnd() {
+    s_wasAskedToEnd = false;
 }
 
 void LeaveSession() {

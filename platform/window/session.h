@@ -20,5 +20,8 @@ const char* WhyNoWindows();
 void FollowSession(std::function<void()> store, std::function<bool()> isUnwelcome = {},
                    std::function<bool()> confirm = {});
 
+// The user wants to go on: the next SIGTERM or SIGINT is a first one again.
+void RefuseToEnd();
+
 // The program has ended by itself.
 void LeaveSession();

@@ -117,7 +117,9 @@ void CSimulatedOldBack::OnPowerUp() {
 
 void CSimulatedOldBack::OnShutterPressed() {
     constexpr std::size_t mostImages = 4;
-    if (m_state.images.size() < mostImages) m_state.images.push_back(TakeShot(m_state.milliseconds));
+    // The host's time is for its own shots, such as a dark one of 15 seconds.
+    const std::uint32_t milliseconds = std::max(Body().shutterMicroseconds / 1000, kShortestIntegration);
+    if (m_state.images.size() < mostImages) m_state.images.push_back(TakeShot(milliseconds));
 }
 
 void CSimulatedOldBack::DamageVerifiedBlock(int after) {

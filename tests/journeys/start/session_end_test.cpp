@@ -89,6 +89,23 @@ TEST_F(SessionEnd, ASizeThatWasJustTypedIsThePictures) {
     });
 }
 
+TEST_F(SessionEnd, EachShutdownAsksAboutWorkThatWasNotSaved) {
+    const std::string slide = HostInHome("slide.tif");
+    ASSERT_EQ(std::system(("convert -size 60x40 gradient: -type TrueColor -compress None " + slide).c_str()),
+              0);
+    Run([this](User& user) {
+        user.Do([this] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
+        WaitForPicture(user);
+        Press(user, kRotateClockwise);
+        for (const int answer : {IDNO, IDNO, IDYES}) {
+            user.ExpectBox("lost unless you save", answer);
+            user.Do([] { raise(SIGTERM); });
+            if (answer == IDNO) user.WaitUntilIdle();
+        }
+        user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
+    });
+}
+
 // The window system calls exit() when it loses its display.
 TEST_F(SessionEnd, TheEndOfTheDisplayIsNoCrashAndLosesNothing) {
     const auto loseDisplay = [this](User& user) {

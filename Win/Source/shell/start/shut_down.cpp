@@ -46,6 +46,7 @@
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/rawfiles/tasks/task_manager.h"
 #include "platform/window/desktop.h"
+#include "platform/window/session.h"
 
 namespace {
 
@@ -104,7 +105,7 @@ void CApp::OnExit() {
     if (form && form->IsFullScreen()) form->ExitSlideShow();
     m_bExitPending = !IsCalibrating(form) && MustDeferExit();
     if (m_bExitPending) return;
-    if (!IsCalibrating(form) && !ConfirmExit()) return;
+    if (!IsCalibrating(form) && !ConfirmExit()) return RefuseToEnd();
     DoAppExitStuff();
     if (!IsAppQuitting()) return;
     if (m_pMainFrame) m_pMainFrame->CloseForExit();
