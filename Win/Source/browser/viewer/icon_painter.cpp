@@ -134,7 +134,8 @@ void CIconPainter::DrawIconLabel(CDC& dc, const CRawImageFile& image, const Icon
 
     const CRect& rect = cell.rect;
     CRect band = Scaled({rect.left + 1, rect.bottom - kLabelHeight, rect.right - 1, rect.bottom}, cell.scale);
-    dc.DrawText(image.GetBaseName().c_str(), &band, centred | DT_END_ELLIPSIS);
+    // A long name keeps its number, by which pictures are ordered.
+    dc.DrawText(image.GetBaseName().c_str(), &band, centred | DT_PATH_ELLIPSIS);
 
     const bool isCapture = image.GetSourceKind() == RawSourceKind::kCameraCapture;
     const int shots = cell.isFromBank ? 1 : isCapture ? image.GetShotCount() : 0;
