@@ -18,6 +18,8 @@ int CountRefusedInput();
 
 // A menu, or the list of a combo box.
 bool IsPopupOpen();
+// What it was opened for is gone, or another one has its place.
+void ClosePopups();
 
 struct UserPress {
     // As GetTickCount64 counts; the end of it for a button that was held.

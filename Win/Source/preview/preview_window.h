@@ -100,6 +100,8 @@ public:
     bool IsCurrentDeviceHardware(bool rejectVirtual) const;
     // What the user does to a picture is for the next ones of its own back only.
     bool IsBackOfImageConnected() const;
+    // Whether a stored capture is shown that another back has taken.
+    bool IsPictureOfOtherBack() const;
     // Replaces the device manager, searches again and brings the form into line with the result.
     void ReInititializeDeviceManager(bool keepCurrent);
     void ShowDeviceList();

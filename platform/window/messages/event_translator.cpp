@@ -639,6 +639,15 @@ bool IsPopupOpen() {
     return QApplication::activePopupWidget() != nullptr;
 }
 
+void ClosePopups() {
+    QPointer<QWidget> former;
+    for (QWidget* popup = QApplication::activePopupWidget(); popup && popup != former;
+         popup = QApplication::activePopupWidget()) {
+        former = popup;
+        popup->close();
+    }
+}
+
 std::optional<UserPress> GetLastPress() {
     return s_lastPress;
 }

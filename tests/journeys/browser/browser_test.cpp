@@ -535,6 +535,14 @@ TEST_F(ClassPhotos, ASizeThatIsTypedOverAShotCountsWhenItIsWhole) {
         EXPECT_EQ(getZoom("Image 001.qvx"), 100);
         EXPECT_NEAR(getZoom("Image 002.qvx"), 2 * zoom, 0.01);
         EXPECT_NEAR(GetImageDescription()->GetZoom(), 2 * zoom, 0.01);
+
+        user.Click(width);
+        user.Press('A', User::kControl);
+        user.Type("12");
+        user.Choose("Setup");
+        user.Click(user.Control(user.WaitForWindow("Setup"), IDOK));
+        WaitForPicture(user);
+        EXPECT_EQ(width.GetWindowText(), "12.00");
     });
 }
 

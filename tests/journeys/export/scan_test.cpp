@@ -242,7 +242,7 @@ TEST_F(ScanJourney, TheStripAfterAMagazineIsFoundWholeAndIsNoPartOfItsJob) {
         EXPECT_FALSE(user.Control(window, kJob).IsWindowEnabled());
         EXPECT_EQ(user.Control(window, kFrame).GetWindowText(), "Frame recognition");
         EXPECT_THAT(user.Control(window, kDestination).GetWindowText().String(),
-                    testing::EndsWith("LumiVista QV Jobfolder\\"));
+                    testing::EndsWith("LumiVista QV Jobfolder/"));
         user.Click(user.Control(window, kScan));
         WaitForTasks(user);
         EXPECT_EQ(ListDisk(jobs).size(), 5U) << "the magazine's folder and four pictures";

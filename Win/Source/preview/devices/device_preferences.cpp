@@ -14,6 +14,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {
 
@@ -96,6 +97,19 @@ void CPreviewWindow::SyncCameraBody() {
 bool CPreviewWindow::IsBackOfImageConnected() const {
     const CPreferences* const preferences = GetApp()->GetPreferences();
     return !preferences || m_backOfImage == preferences->GetBackOfSettings();
+}
+
+bool CPreviewWindow::IsPictureOfOtherBack() const try {
+    if (!m_pCaptureFlow->IsCurrentImageReal()) return false;
+    const std::optional<CSourceInfo> source =
+        CRawImageFile(m_pCaptureFlow->GetCurrentImageSpec()).ReadSourceInfo();
+    const CRawCaptureInfo* const capture = source ? source->GetCaptureInfo() : nullptr;
+    const std::uint32_t back = GetApp()->GetPreferences()->GetBackOfSettings();
+    return capture && capture->m_nBackSerial != 0 && back != 0 &&
+           static_cast<std::uint32_t>(capture->m_nBackSerial) != back;
+} catch (const std::exception&) {
+    // Its file has gone.
+    return false;
 }
 
 void CPreviewWindow::RememberCurrentDevice() {

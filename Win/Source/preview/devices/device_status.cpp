@@ -177,6 +177,8 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
         if (!canWait && CancelMouseDrag())
             m_pCamera->GetProtocol()->KeepWaitingImage();
         else if (!canWait) {
+            // A menu's commands would be for the new picture.
+            ClosePopups();
             std::optional<COutputSizeFields::TypedTextHold> hold;
             if (IsUserInAMove(kWithinText)) hold.emplace(m_pControls->outputSize);
             FetchReleasedShot();

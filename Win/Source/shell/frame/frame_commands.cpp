@@ -8,6 +8,7 @@
 #include "Win/Source/browser/properties/qvx_info_window.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/diagnostics/dlg_scsi_dbg.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/service/service_commands.h"
@@ -42,6 +43,14 @@ CWnd* FindWindowToClose(const CWnd* mainFrame) {
 }
 
 }  // namespace
+
+// A size that is still being typed is the picture's before the command looks at it. Undo sees to that itself.
+bool CMainFrame::OnCommand(WPARAM wParam, LPARAM lParam) {
+    const bool isMenuCommand = lParam == 0 && LOWORD(wParam) != ID_EDIT_UNDO;
+    if (isMenuCommand && m_PreviewWindow && !IsAppQuitting())
+        m_PreviewWindow->GetControls().outputSize.CommitPendingEdit();
+    return CMDIFrameWnd::OnCommand(wParam, lParam);
+}
 
 void CMainFrame::OnUpdateSheetCommand(CCmdUI* item) {
     item->Enable(!CBusyLock::IsBusy());

@@ -63,6 +63,7 @@ public:
 
 protected:
     const MessageMap& GetMessageMap() const override;
+    bool OnCommand(WPARAM wParam, LPARAM lParam) override;
     int OnCreate(CREATESTRUCT* create) override;
     void OnClose() override;
     void OnDestroy() override;
