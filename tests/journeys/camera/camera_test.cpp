@@ -1259,6 +1259,18 @@ TEST_F(CameraJourney, EachBackKeepsItsExposureAndBeginsUpright) {
         EXPECT_EQ(GetImageDescription()->GetISO(), 200);
         CRawImageFile file(Flow().GetCurrentImageSpec());
         EXPECT_EQ(file.ReadSourceInfo()->GetCaptureInfo()->m_nExposureIndex, 200);
+
+        // Nor does it get the crop of another one's picture that is shown.
+        ChooseDevice(user, "Skarnvold 6190", kDeviceModel);
+        Press(user, kCaptureButton);
+        CropToChart(user, PlaceOnSensor);
+        const CFileSpec cropped = Flow().GetCurrentImageSpec();
+        ChooseDevice(user, "Solvane", kDeviceModel);
+        user.Do([&] { EXPECT_TRUE(Form().ShowImage(cropped)); });
+        WaitForPicture(user);
+        ASSERT_TRUE(GetImageDescription()->HasCrop());
+        Press(user, kCaptureButton);
+        EXPECT_FALSE(GetImageDescription()->HasCrop());
     });
 }
 
