@@ -63,73 +63,79 @@ CCaptureFlow::ScanBatch::Positions CCaptureFlow::ScanBatch::ChoosePositions() {
     return {m_preferences.GetFeederFromPosition(), last == 0 ? places : last};
 }
 
+// Each part of the work may have ended the progress window by itself.
+bool CCaptureFlow::ScanBatch::IsStopped() const {
+    CProgress& progress = *m_imageData.GetProgress();
+    return progress.TakeStopOfEndedRun() || progress.CheckCancel();
+}
+
+void CCaptureFlow::ScanBatch::ListFrom(std::int32_t position) {
+    for (; m_listsErrors && position <= m_positions.last; ++position)
+        m_errors += "Pos. " + std::to_string(position) + "\n";
+}
+
+// After their own Stop, the users know what is left out.
+bool CCaptureFlow::ScanBatch::PassesOver(std::int32_t position) {
+    if (IsStopped()) return false;
+    const bool goesOn =
+        m_listsErrors && !IsAppQuitting() && !m_scanner->IsSlideStuck() && ++m_failuresInARow == 1;
+    if (goesOn)
+        m_errors += "Pos. " + std::to_string(position) + "\n";
+    else
+        ListFrom(position);
+    return goesOn;
+}
+
+bool CCaptureFlow::ScanBatch::FetchSlide(std::int32_t position) {
+    // So that the user can stop the run while the feeder works, too.
+    CProgress& progress = *m_imageData.GetProgress();
+    if (!progress.IsActive()) progress.Start(1, "P");
+    m_description.SetFeederPosition(static_cast<std::int16_t>(position));
+    // Perhaps the former one, as the scanner put it back.
+    const bool wasStuck = position > m_positions.first && m_scanner->IsSlideStuck();
+    return !wasStuck && m_scanner->MoveFeederToPosition(position) == FeederResult::kOK;
+}
+
+void CCaptureFlow::ScanBatch::Report(ScanStatus status, std::int32_t position) {
+    const std::string text = CScanner::GetScanErrorText(status);
+    if (m_listsErrors && !text.empty()) {
+        m_errors += (position > 0 ? "Pos. " + std::to_string(position) + ": " : "") + text + "\n";
+    } else if (!text.empty() && status != ScanStatus::kNoFrameFound) {
+        m_imageData.GetProgress()->End();
+        gMessageFactory->ShowText(text.c_str());
+    }
+    if (status == ScanStatus::kUnknownHolder) ListFrom(position + 1);
+}
+
 ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
-    const auto [first, last] = ChoosePositions();
-    const bool listsErrors = last > first + 1;
-    ScanStatus result = ScanStatus::kOK;
-    std::int32_t emptyPlaces = 0;
-    std::int32_t failuresInARow = 0;
-    // What is left out because of a failure. After their own Stop, the users know.
-    const auto listFrom = [&](std::int32_t position) {
-        for (; listsErrors && position <= last; ++position)
-            errors += "Pos. " + std::to_string(position) + "\n";
-    };
-    // Each part of the work may have ended the progress window by itself.
+    m_positions = ChoosePositions();
+    m_listsErrors = m_positions.last > m_positions.first + 1;
     CProgress& progress = *m_imageData.GetProgress();
     (void)progress.TakeStopOfEndedRun();
-    const auto isStopped = [&progress] { return progress.TakeStopOfEndedRun() || progress.CheckCancel(); };
-    // The scanner has told what was wrong. One fault shall not cost the rest of the magazine.
-    const auto passesOver = [&](std::int32_t position) {
-        if (isStopped()) return false;
-        const bool goesOn =
-            listsErrors && !IsAppQuitting() && !m_scanner->IsSlideStuck() && ++failuresInARow == 1;
-        if (goesOn)
-            errors += "Pos. " + std::to_string(position) + "\n";
-        else
-            listFrom(position);
-        return goesOn;
-    };
-    for (std::int32_t position = first; position <= last; ++position) {
-        if (position > first && isStopped()) {
-            result = ScanStatus::kCancelled;
-            break;
-        }
-        if (m_feeder != kHolderNone) {
-            // So that the user can stop the run while the feeder works, too.
-            if (!progress.IsActive()) progress.Start(1, "P");
-            m_description.SetFeederPosition(static_cast<std::int16_t>(position));
-            // Perhaps the former one, as the scanner put it back.
-            const bool wasStuck = position > first && m_scanner->IsSlideStuck();
-            if (wasStuck || m_scanner->MoveFeederToPosition(position) != FeederResult::kOK) {
-                result = ScanStatus::kCancelled;
-                if (passesOver(position)) continue;
-                break;
-            }
-        }
-        const ScanStatus status = ScanPosition();
+    ScanStatus result = ScanStatus::kOK;
+    std::int32_t emptyPlaces = 0;
+    for (std::int32_t position = m_positions.first; position <= m_positions.last; ++position) {
+        const bool isStopped = position > m_positions.first && IsStopped();
+        const bool isThere = !isStopped && (m_feeder == kHolderNone || FetchSlide(position));
+        const ScanStatus status = isThere ? ScanPosition() : ScanStatus::kCancelled;
         if (status == ScanStatus::kOK) {
-            emptyPlaces = failuresInARow = 0;
+            emptyPlaces = m_failuresInARow = 0;
             continue;
         }
-        if (status == ScanStatus::kNoFrameFound && listsErrors) {
+        if (status == ScanStatus::kNoFrameFound && m_listsErrors) {
             // The second empty place in a row is taken as the end of the slides.
             if (++emptyPlaces == 2) break;
             continue;
         }
         result = status;
-        const std::string text = CScanner::GetScanErrorText(status);
-        if (listsErrors && !text.empty()) {
-            errors += (position > 0 ? "Pos. " + std::to_string(position) + ": " : "") + text + "\n";
-        } else if (!text.empty() && status != ScanStatus::kNoFrameFound) {
-            progress.End();
-            gMessageFactory->ShowText(text.c_str());
-        }
-        if (status == ScanStatus::kUnknownHolder) listFrom(position + 1);
-        if (status == ScanStatus::kCancelled && passesOver(position)) continue;
+        if (isStopped) break;
+        Report(status, position);
+        if (status == ScanStatus::kCancelled && PassesOver(position)) continue;
         if (status == ScanStatus::kCancelled || status == ScanStatus::kUnknownHolder) break;
     }
     if (m_feeder != kHolderNone) m_scanner->PutSlideBack();
     if (progress.IsActive()) progress.End();
+    errors += m_errors;
     return result;
 }
 

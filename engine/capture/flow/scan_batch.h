@@ -24,6 +24,15 @@ private:
 
     InsertedHolder FindFeeder() const;
     Positions ChoosePositions();
+    // By the user, since the last call.
+    bool IsStopped() const;
+    // False when the scanner has told what was wrong, or the user has stopped it.
+    bool FetchSlide(std::int32_t position);
+    void Report(ScanStatus status, std::int32_t position);
+    // What is left out because of a failure.
+    void ListFrom(std::int32_t position);
+    // One fault of the scanner shall not cost the rest of the magazine. False when the run ends.
+    bool PassesOver(std::int32_t position);
     ScanStatus ScanPosition();
     ScanStatus ScanHolder();
     ScanStatus ScanStrip();
@@ -47,4 +56,9 @@ private:
     const std::string m_nameOfSetting;
     std::string m_nameInFile;
     FrameLimits m_limits;
+    Positions m_positions;
+    // Of a magazine. A single slide's are told at once.
+    bool m_listsErrors = false;
+    std::string m_errors;
+    std::int32_t m_failuresInARow = 0;
 };
