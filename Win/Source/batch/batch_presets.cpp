@@ -84,9 +84,12 @@ void CDlgToolBatchScan::OnDeletePreset() {
     StoreWaitingFrames();
 }
 
-void CDlgToolBatchScan::StoreWaitingFrames() const {
+// The list works without it, on a full disk for example.
+void CDlgToolBatchScan::StoreWaitingFrames() const try {
     if (!HasUnsavedFrames())
         ForgetStoredFrames();
     else if (!m_presets.StoreUnsaved([this](CKeyCoder& file) { WriteWaitingEntries(m_entries, file); }))
         DebugLog(kDebugLogAlways, "The frames in the batch list were not stored");
+} catch (const std::exception& failure) {
+    DebugLog(kDebugLogAlways, "The frames in the batch list were not stored: %s", failure.what());
 }

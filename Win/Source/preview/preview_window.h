@@ -100,8 +100,8 @@ public:
     bool IsCurrentDeviceHardware(bool rejectVirtual) const;
     // What the user does to a picture is for the next ones of its own back only.
     bool IsBackOfImageConnected() const;
-    // Whether a stored capture is shown that another back has taken.
-    bool IsPictureOfOtherBack() const;
+    // Whether a stored capture is shown that a back of another model has taken.
+    bool IsPictureOfOtherModel() const;
     // Replaces the device manager, searches again and brings the form into line with the result.
     void ReInititializeDeviceManager(bool keepCurrent);
     void ShowDeviceList();
@@ -375,9 +375,9 @@ public:
     // After the settings were replaced. One that was scanned in other light is brighter or darker than a scan
     // would be now.
     void DropPictureOfOtherLight();
-    // For Undo and Redo: the exposure that came with a setup goes and comes with it, unless the user has
+    // The exposure that came with a setup goes with its Undo and comes with its Redo, unless the user has
     // chosen another one since.
-    void StepOverSetup(std::int32_t from, std::int32_t to);
+    void StepOverSetup(std::int32_t setup, bool undo);
     // After many settings were replaced at once: the controls and the view follow.
     void ShowChangedSettings(bool fitToWindow);
     bool SetCurrentSetupId(std::int32_t id);

@@ -1080,6 +1080,15 @@ TEST_F(CameraJourney, UndoAndSetupsLeaveTheCameraAsItIsSet) {
             WaitForPicture(user);
         }
         EXPECT_EQ(GetImageDescription()->GetExposure(), before.GetExposure());
+
+        // What the user has chosen since stays, also when Undo comes back to that setup.
+        user.Select(user.Control(Form(), kSetupCombo), "Table");
+        user.Select(shutter, "1/8");
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
+        WaitForPicture(user);
+        user.Choose("Edit > Undo");
+        WaitForPicture(user);
+        EXPECT_EQ(shutter.GetWindowText(), "1/8");
     });
 }
 

@@ -199,6 +199,16 @@ TEST_F(BatchJourney, FramesThatWaitOutliveASessionThatEndsWithoutAsking) {
     Run([&](User& user) { EXPECT_THAT(Column(user, OpenBatch(user), 0), IsEmpty()); });
 }
 
+TEST_F(BatchJourney, TheListWorksWithoutRoomToKeepIt) {
+    Run([&](User& user) {
+        OpenBatch(user);
+        const FullDisk full(1000);
+        Add(user, "a.tif");
+        EXPECT_THAT(States(user), ElementsAre("Waiting"));
+        user.ExpectBox("discard the list?", IDYES);
+    });
+}
+
 TEST_F(BatchJourney, OneFramesScanNeverReplacesAnothersUnasked) {
     WriteOlderFile("same.tif");
     Run([&](User& user) {

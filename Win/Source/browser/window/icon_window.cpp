@@ -275,11 +275,11 @@ void CIconWindow::MakeRoomForIcons() {
     MoveWindow(place);
 }
 
-// A click on a picture leaves the field first. It is meant for the list that the user still sees.
 void CIconWindow::OnNameTyped() {
     if (GetPreviewWindow()) GetPreviewWindow()->SettleNames();
 }
 
+// A click on a picture leaves the field first. It is meant for the list that the user still sees.
 void CIconWindow::OnSearchLeft() {
     PostMessage(kMessageSearch);
 }

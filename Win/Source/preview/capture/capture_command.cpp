@@ -285,7 +285,7 @@ void CPreviewWindow::BeginNewImage() {
 
     const bool camera = IsCameraMode();
     const bool hasForeignSettings = HasForeignSettings();
-    const bool isPictureOfOther = IsPictureOfOtherBack();
+    const bool isPictureOfOther = IsPictureOfOtherModel();
     if (m_pCaptureFlow->IsCurrentImageSet()) {
         const CFileSpec shown = m_pCaptureFlow->GetCurrentImageSpec();
         m_pCaptureFlow->StopFullImageReader();
@@ -295,7 +295,7 @@ void CPreviewWindow::BeginNewImage() {
     SetImageTitle("");
     m_isTakenForClient = IsRemoteRequestRunning();
     const bool isOtherBack = camera && !IsBackOfImageConnected();
-    const bool hasForeignCrop = hasForeignSettings || isOtherBack || (camera && isPictureOfOther);
+    const bool hasForeignCrop = hasForeignSettings || isOtherBack || isPictureOfOther;
     m_backOfImage = GetApp()->GetPreferences()->GetBackOfSettings();
     if (camera && hasForeignCrop) GetImageDescription()->DropCrop();
     if (camera ? hasForeignCrop : !HasState(kStateKeepCrop)) ClearCrop();

@@ -11,6 +11,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/camera/protocol/model_codes.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application/application_services.h"
@@ -99,14 +100,14 @@ bool CPreviewWindow::IsBackOfImageConnected() const {
     return !preferences || m_backOfImage == preferences->GetBackOfSettings();
 }
 
-bool CPreviewWindow::IsPictureOfOtherBack() const try {
-    if (!m_pCaptureFlow->IsCurrentImageReal()) return false;
+bool CPreviewWindow::IsPictureOfOtherModel() const try {
+    if (!IsCameraMode() || !m_pCaptureFlow->IsCurrentImageReal()) return false;
     const std::optional<CSourceInfo> source =
         CRawImageFile(m_pCaptureFlow->GetCurrentImageSpec()).ReadSourceInfo();
     const CRawCaptureInfo* const capture = source ? source->GetCaptureInfo() : nullptr;
-    const std::uint32_t back = GetApp()->GetPreferences()->GetBackOfSettings();
-    return capture && capture->m_nBackSerial != 0 && back != 0 &&
-           static_cast<std::uint32_t>(capture->m_nBackSerial) != back;
+    const std::int32_t model = m_pCamera->GetProtocol()->GetBackModel();
+    return capture && capture->m_nModelCode != kModelUnknown && model != kModelUnknown &&
+           capture->m_nModelCode != model;
 } catch (const std::exception&) {
     // Its file has gone.
     return false;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <ranges>
+#include <utility>
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
@@ -186,17 +188,15 @@ CPreviewWindow::Exposure CPreviewWindow::GetExposure(const CImageDescription& de
     return {description.GetExposure(), description.GetAperture(), description.GetISO()};
 }
 
-void CPreviewWindow::StepOverSetup(std::int32_t from, std::int32_t to) {
+void CPreviewWindow::StepOverSetup(std::int32_t setup, bool undo) {
     CImageDescription& description = *GetImageDescription();
-    const Exposure current = GetExposure(description);
-    const auto set = [&description](const Exposure& exposure) {
-        description.SetExposure(exposure.shutter);
-        description.SetAperture(exposure.aperture);
-        description.SetISO(exposure.iso);
-    };
-    for (const ExposureOfSetup& change : m_exposuresOfSetups) {
-        if (change.setup == from && current == change.after) return set(change.before);
-        if (change.setup == to && current == change.before) return set(change.after);
+    for (const ExposureOfSetup& change : std::views::reverse(m_exposuresOfSetups)) {
+        const auto& [from, to] =
+            undo ? std::pair(change.after, change.before) : std::pair(change.before, change.after);
+        if (change.setup != setup || GetExposure(description) != from) continue;
+        description.SetExposure(to.shutter);
+        description.SetAperture(to.aperture);
+        return description.SetISO(to.iso);
     }
 }
 

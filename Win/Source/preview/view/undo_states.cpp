@@ -90,7 +90,7 @@ void CPreview::RestoreSetupState(const CSetupState* state, bool undo) {
         return;
     GetImageData()->UpdateColorWorld();
     if (setupId != m_pPreviewWindow->GetCurrentSetupId()) {
-        m_pPreviewWindow->StepOverSetup(m_pPreviewWindow->GetCurrentSetupId(), setupId);
+        m_pPreviewWindow->StepOverSetup(undo ? m_pPreviewWindow->GetCurrentSetupId() : setupId, undo);
         m_pPreviewWindow->SelectSetup(setupId, false);
         m_pPreviewWindow->GetControls().modeSettings.OnSetupRestored(*m_pPreviewWindow, setupId);
     }
