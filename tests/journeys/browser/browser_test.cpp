@@ -1,5 +1,6 @@
 // A day's work in the Thumbnails and Import windows.
 #include <QApplication>
+#include <QMenu>
 #include <QTest>
 #include <QTimer>
 #include <fstream>
@@ -507,6 +508,21 @@ TEST_F(ClassPhotos, AShotEndsThePullOfASlider) {
         user.Do([&] { QTest::mouseMove(window, getPlace(50)); });
         user.Do([&] { QTest::mouseRelease(window, Qt::LeftButton, {}, getPlace(50)); });
         EXPECT_EQ(GetImageCorrection()->GetBrightness(), reached);
+    });
+}
+
+// Its commands would be for the new picture.
+TEST_F(ClassPhotos, AShotClosesAnOpenMenu) {
+    PhotographWithSmallMemory([&](User& user, const auto& shoot) {
+        user.Do([] {
+            auto* menu = new QMenu;
+            menu->setAttribute(Qt::WA_DeleteOnClose);
+            menu->addAction("Delete...");
+            menu->popup({});
+        });
+        ASSERT_TRUE(IsPopupOpen());
+        shoot();
+        EXPECT_FALSE(IsPopupOpen());
     });
 }
 
