@@ -488,6 +488,9 @@ bool NativeWindow::Show(int command) {
         IsTopLevel() && wasVisible ? HideForReturn(*m_widget) : m_widget->setVisible(show);
         return wasVisible;
     }
+    // The desktop hasn't taken it away yet, and could leave it standing if it is hidden again soon.
+    if (QWindow* former = m_widget->windowHandle(); former && !wasVisible && former->isExposed())
+        former->destroy();
     const bool activate = command != SW_SHOWNOACTIVATE && command != SW_SHOWNA &&
                           command != SW_SHOWMINNOACTIVE && command != SW_MINIMIZE &&
                           command != SW_SHOWMINIMIZED;

@@ -499,6 +499,10 @@ TEST_F(WindowTest, GivesBackADesktopWindowThatIsHiddenBeforeItHasComeUp) {
     EXPECT_EQ(window.GetWindowRect(), place);
     window.ShowWindow(SW_HIDE);
     EXPECT_NE(onDesktop.handle(), nullptr);
+    // The desktop hasn't taken it away yet.
+    window.ShowWindow(SW_SHOW);
+    window.ShowWindow(SW_HIDE);
+    EXPECT_EQ(onDesktop.handle(), nullptr);
 }
 
 TEST_F(WindowTest, TellsWhenTheUserStopsSizing) {

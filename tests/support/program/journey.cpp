@@ -25,6 +25,8 @@ public:
 
     void ReportTestPartResult(const testing::TestPartResult& result) override {
         if (!result.failed()) return;
+        // Shows where among the user's steps it happened.
+        std::fprintf(stderr, "failure in line %d\n", result.line_number());
         m_file << (result.file_name() ? result.file_name() : "") << '\0' << result.line_number() << '\0'
                << result.message() << '\0' << std::flush;
     }
