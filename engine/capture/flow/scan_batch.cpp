@@ -63,10 +63,18 @@ CCaptureFlow::ScanBatch::Positions CCaptureFlow::ScanBatch::ChoosePositions() {
     return {m_preferences.GetFeederFromPosition(), last == 0 ? places : last};
 }
 
-// Each part of the work may have ended the progress window by itself.
+// So that the user can stop the run while the feeder works, too.
+void CCaptureFlow::ScanBatch::ShowFeederRun() const {
+    CProgress& progress = *m_imageData.GetProgress();
+    if (m_feeder != kHolderNone && !progress.IsActive()) progress.Start(1, "P");
+}
+
+// Each part of the work may have ended the progress window by itself, and without one nobody hears Escape.
 bool CCaptureFlow::ScanBatch::IsStopped() const {
     CProgress& progress = *m_imageData.GetProgress();
-    return progress.TakeStopOfEndedRun() || progress.CheckCancel();
+    if (progress.TakeStopOfEndedRun()) return true;
+    ShowFeederRun();
+    return progress.CheckCancel();
 }
 
 void CCaptureFlow::ScanBatch::ListFrom(std::int32_t position) {
@@ -87,9 +95,7 @@ bool CCaptureFlow::ScanBatch::PassesOver(std::int32_t position) {
 }
 
 bool CCaptureFlow::ScanBatch::FetchSlide(std::int32_t position) {
-    // So that the user can stop the run while the feeder works, too.
-    CProgress& progress = *m_imageData.GetProgress();
-    if (!progress.IsActive()) progress.Start(1, "P");
+    ShowFeederRun();
     m_description.SetFeederPosition(static_cast<std::int16_t>(position));
     // Perhaps the former one, as the scanner put it back.
     const bool wasStuck = position > m_positions.first && m_scanner->IsSlideStuck();

@@ -24,6 +24,7 @@ private:
 
     InsertedHolder FindFeeder() const;
     Positions ChoosePositions();
+    void ShowFeederRun() const;
     // By the user, since the last call.
     bool IsStopped() const;
     // False when the scanner has told what was wrong, or the user has stopped it.

@@ -83,6 +83,12 @@ void CProgressPC::End() {
     Hide();
 }
 
+void CProgressPC::OnCancel() {
+    CDlgInfo::OnCancel();
+    // Whoever clicks as the window goes means the run that it was for.
+    m_wasStopped |= !IsActive();
+}
+
 bool CProgressPC::CheckCancel() {
     HandleMessages(nullptr);
     return IsStopRequested();

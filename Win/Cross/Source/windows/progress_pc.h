@@ -39,6 +39,9 @@ public:
     // Hides the window of the run at hand, or shows it again. True when there is one and it was visible.
     static bool ShowCurrent(bool show);
 
+protected:
+    void OnCancel() override;
+
 private:
     void HandleMessages(const CWnd* window);
     CString GetPercentageText(std::uint32_t position) const;

@@ -434,6 +434,12 @@ TEST_F(BatchScanTest, AfterTheUsersStopNothingIsListed) {
         EXPECT_EQ(browser.GetImageCount(), ++images);
         EXPECT_EQ(errors, "");
     }
+    // Escape counts between two slides, too.
+    const auto pressEscape = [&](ScanEvent event, std::int32_t) {
+        if (event == ScanEvent::kFrameSaved) progress.PostMessage(WM_KEYDOWN, VK_ESCAPE);
+    };
+    EXPECT_EQ(flow->ScanToRawFiles(errors, pressEscape), ScanStatus::kCancelled);
+    EXPECT_EQ(browser.GetImageCount(), ++images);
 }
 
 }  // namespace
