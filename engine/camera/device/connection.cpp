@@ -74,7 +74,9 @@ void CCamera::IdentifyBack(bool readDirectory) {
     if (m_pProtocol->InitializeBack(kOldestUsableFirmware) != BackResult::kOK ||
         m_pProtocol->HasNoImageDirectory())
         return;
-    if (readDirectory) m_pProtocol->ExtractImageDirectory();
+    // A device search only asks for names. The shown picture's colours stay those of the chosen back.
+    if (!readDirectory) return;
+    m_pProtocol->ExtractImageDirectory();
     ShowBackName(false);
 }
 

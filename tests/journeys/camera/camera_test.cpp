@@ -1158,6 +1158,26 @@ TEST_F(CameraJourney, ABackThatIsAwayStaysChosenWhenTheDeviceListIsCancelled) {
     });
 }
 
+TEST_F(CameraJourney, ALookForOtherBacksLeavesTheColoursOfTheShownPicture) {
+    Connect([this](SimulatedDevices& devices) {
+        m_back = &devices.Attach<CSimulatedOldBack>(BackSetup{.stored = {}});
+        devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        PrepareBack(user, true);
+        Press(user, kCaptureButton);
+        CICMColorManager& colours = *GetApp()->GetColorManager();
+        const std::string before = colours.GetDeviceProfile().GetName();
+        ASSERT_NE(before, "");
+        m_back->Unplug();
+        user.WaitUntil([] { return Form().GetCameraStatus() == BackStatus::kNoBack; });
+        user.Choose("Maintenance > Devices");
+        user.Click(user.Control(user.WaitForWindow("Devices"), IDCANCEL));
+        WaitForPicture(user);
+        EXPECT_EQ(colours.GetDeviceProfile().GetName(), before);
+    });
+}
+
 TEST_F(CameraJourney, CaptureIsGreyWhileTheBackIsBusyAndWorksAfterwards) {
     Run([&](User& user) {
         const auto waitForButton = [&](bool enabled) {
