@@ -161,8 +161,15 @@ private:
         return m_user->WaitForWindow("Batch Scan");
     }
     void ChooseOtherDevice() {
-        if (m_devicesInList > 1)
-            ChooseDevice(*m_user, Form().IsCameraMode() ? "Film scanner" : "Camera back");
+        if (m_devicesInList < 2) return;
+        ChooseDevice(*m_user, Form().IsCameraMode() ? "Film scanner" : "Camera back");
+        if (Form().IsCameraMode()) ChooseBody();
+    }
+    // The oldest backs can't tell theirs. The program keeps the choice for each back.
+    void ChooseBody() {
+        constexpr std::int32_t body = 120;
+        m_user->Do([] { Preferences().SetCameraType(body); });
+        m_user->WaitUntil([] { return Form().IsCameraInUse(); });
     }
     void PullCable() {
         CSimulatedDevice& device = *Pick(m_plugged);
@@ -626,10 +633,7 @@ void RandomArchivist::Work(User& user, int start) {
         const bool isOffer = request.text.Find("try again") >= 0 || request.text.Find("save it now") >= 0;
         return isOffer ? int(IDNO) : int(IDYES);
     });
-    // The oldest backs can't tell their body. The program keeps the choice.
-    constexpr std::int32_t body = 120;
-    user.Do([] { Preferences().SetCameraType(body); });
-    if (Form().IsCameraMode()) PrepareBack(user, false);
+    if (Form().IsCameraMode()) ChooseBody(), PrepareBack(user, false);
     const CFileSpec folder = MakeFileSpec(InHome(""));
     gScanQvxDestination = folder;
     Preferences().SetQvxDPIResize(12);

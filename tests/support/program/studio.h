@@ -8,10 +8,13 @@
 #include <cmath>
 #include <thread>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
 #include "common/clock.h"
+#include "engine/camera/protocol/back_codes.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/rawfiles/tasks/task_manager.h"
 #include "platform/image/raster_image.h"
@@ -122,8 +125,11 @@ protected:
         user.Click(user.Control(dialog, IDOK));
         WaitForPicture(user);
         // A back only starts when the program is idle next. Its progress and its Import window would come
-        // over whatever the user has begun by then.
-        user.WaitUntil([] { return !Form().IsCameraMode() || Form().IsCameraInUse(); });
+        // over whatever the user has begun by then. One of the oldest family may need its camera model first.
+        user.WaitUntil([] {
+            return !Form().IsCameraMode() || Form().IsCameraInUse() ||
+                   GetApp()->GetPreferences()->GetCameraType() == kBodyNone;
+        });
         WaitForPicture(user);
     }
 
