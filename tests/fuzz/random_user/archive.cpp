@@ -134,6 +134,8 @@ private:
         CWnd& add = m_user->Control(window, "Add...");
         if (!add.IsWindowEnabled()) return;
         const std::string name = NewName(".tif");
+        // The program keeps the list over its end.
+        std::ofstream(HostInHome(kBatchNotes), std::ios::app) << HostInHome(name) << '\n';
         m_batchFiles.insert(HostInHome(name));
         m_user->ExpectFileDialog({InHome(name)});
         m_user->Click(add);
@@ -394,7 +396,7 @@ private:
         std::map<fs::path, WatchedFile> files;
         for (const fs::directory_entry& entry : fs::directory_iterator(HostInHome(""))) {
             const std::string name = entry.path().filename().string();
-            if (entry.is_regular_file() && !name.starts_with('.') && name != kNotes)
+            if (entry.is_regular_file() && !name.starts_with('.') && name != kNotes && name != kBatchNotes)
                 files.emplace(entry.path(), ReadWatchedFile(entry.path()));
         }
         return files;
@@ -415,6 +417,7 @@ private:
     void ReadNotes();
 
     static constexpr const char* kNotes = "looks";
+    static constexpr const char* kBatchNotes = "batch files";
 
     User* m_user = nullptr;
     std::mt19937 m_random;
@@ -617,6 +620,9 @@ void RandomArchivist::ReadNotes() {
     std::ifstream notes(HostInHome(kNotes), std::ios::binary);
     for (std::string path, look; std::getline(notes, path, '\0') && std::getline(notes, look, '\0');)
         m_looks[path] = look;
+    std::ifstream batch(HostInHome(kBatchNotes));
+    for (std::string path; std::getline(batch, path);)
+        m_batchFiles.insert(path);
 }
 
 void RandomArchivist::Work(User& user, int start) {

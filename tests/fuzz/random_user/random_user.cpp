@@ -83,8 +83,9 @@ std::set<fs::path> ListPicturesInUse() {
     if (!form || !form->GetCaptureFlow() || !form->GetThumbnailHandler()) return {};
     std::set<fs::path> pictures{HostPath(form->GetCaptureFlow()->GetCurrentImageSpec().GetFullPath())};
     const CThumbnailHandler& browser = *form->GetThumbnailHandler();
-    for (std::int32_t index = 0; index < browser.GetImageCount(); ++index) {
-        const CRawImageFile& image = *browser.GetImage(index);
+    // Properties may be open of one that the browser's filter hides.
+    for (std::int32_t index = 0; index < browser.GetImageCount(ImageList::kFull); ++index) {
+        const CRawImageFile& image = *browser.GetImage(index, ImageList::kFull);
         const bool isOpen = std::ranges::any_of(CWnd::GetTopLevelWindows(), [&](const CWnd* window) {
             return window->GetWindowText() == ("Properties - " + image.GetBaseName()).c_str();
         });
