@@ -113,7 +113,8 @@ void CImageDescription::SetCrop(float left, float top, float right, float bottom
 void CImageDescription::PullZoom(float percent) {
     if (percent == m_zoom) return;
     const bool goesOn = m_pulledZoom.zoom == m_zoom;
-    m_pulledZoom = {percent, goesOn ? m_pulledZoom.before : m_zoom};
+    m_pulledZoom = {percent, goesOn ? m_pulledZoom.before : m_zoom,
+                    goesOn ? m_pulledZoom.isOfChosenSize : m_chosenZoom == m_zoom};
     ChooseZoom(percent);
 }
 
@@ -136,6 +137,10 @@ bool CImageDescription::GiveZoomBack() {
     return true;
 }
 
+void CImageDescription::KeepPulledZoom() {
+    if (m_pulledZoom.isOfChosenSize) m_pulledZoom = {};
+}
+
 void CImageDescription::RemoveCrop() {
     GiveZoomBack();
     SetCrop(0, 0, 0, 0);
@@ -143,8 +148,9 @@ void CImageDescription::RemoveCrop() {
 
 void CImageDescription::TakeCropOf(const CImageDescription& other) {
     SetCrop(other.m_cropLeft, other.m_cropTop, other.m_cropRight, other.m_cropBottom);
-    if (other.m_pulledZoom.zoom == other.m_zoom && other.m_pulledZoom.before == m_zoom)
-        PullZoom(other.m_zoom);
+    if (other.m_pulledZoom.zoom != other.m_zoom || other.m_pulledZoom.before != m_zoom) return;
+    ChooseZoom(other.m_zoom);
+    m_pulledZoom = other.m_pulledZoom;
 }
 
 void CImageDescription::SetFrame(FrameId frame, std::int8_t variant) {
@@ -259,6 +265,7 @@ bool CImageDescription::FitCropWidth(float size, float fullLength) {
     const float zoom = m_zoom;
     const bool isZoomed = FitCropToOutput(m_cropLeft, m_cropRight, size, fullLength);
     if (isZoomed) ScaleAboutCentre(m_cropTop, m_cropBottom, zoom / m_zoom);
+    ChooseZoom(m_zoom);
     return isZoomed;
 }
 
@@ -266,6 +273,7 @@ bool CImageDescription::FitCropHeight(float size, float fullLength) {
     const float zoom = m_zoom;
     const bool isZoomed = FitCropToOutput(m_cropTop, m_cropBottom, size, fullLength);
     if (isZoomed) ScaleAboutCentre(m_cropLeft, m_cropRight, zoom / m_zoom);
+    ChooseZoom(m_zoom);
     return isZoomed;
 }
 
@@ -338,7 +346,10 @@ void CImageDescription::WriteTagged(CKeyCoder& coder) const {
     coder.WriteDouble("Zoom", m_zoom);
     if (IsZoomChosen()) coder.WriteBool("ZoomIsChosen", true);
     if (m_scanZoom == m_zoom) coder.WriteBool("ZoomIsOfScan", true);
-    if (m_pulledZoom.zoom == m_zoom) coder.WriteDouble("ZoomWithoutCrop", m_pulledZoom.before);
+    if (m_pulledZoom.zoom == m_zoom) {
+        coder.WriteDouble("ZoomWithoutCrop", m_pulledZoom.before);
+        if (m_pulledZoom.isOfChosenSize) coder.WriteBool("SizeWasChosen", true);
+    }
     coder.WriteDouble("CropLeft", m_cropLeft);
     coder.WriteDouble("CropTop", m_cropTop);
     coder.WriteDouble("CropRight", m_cropRight);
@@ -363,7 +374,8 @@ void CImageDescription::ReadTagged(CKeyCoder& coder) {
     m_chosenZoom = coder.HasKey("ZoomIsChosen") ? m_zoom : 0;
     m_scanZoom = coder.HasKey("ZoomIsOfScan") ? m_zoom : 0;
     const auto zoomWithoutCrop = static_cast<float>(coder.ReadDouble("ZoomWithoutCrop"));
-    m_pulledZoom = zoomWithoutCrop > 0 ? PulledZoom{m_zoom, zoomWithoutCrop} : PulledZoom();
+    m_pulledZoom = zoomWithoutCrop > 0 ? PulledZoom{m_zoom, zoomWithoutCrop, coder.HasKey("SizeWasChosen")}
+                                       : PulledZoom();
     m_cropLeft = static_cast<float>(coder.ReadDouble("CropLeft"));
     m_cropTop = static_cast<float>(coder.ReadDouble("CropTop"));
     m_cropRight = static_cast<float>(coder.ReadDouble("CropRight"));

@@ -49,6 +49,9 @@ public:
     void PullZoom(float percent);
     // To what it was before the crop was pulled, unless another has been set since. True when it did.
     bool GiveZoomBack();
+    // For a setup, which gives other crops the size, too, if the user had chosen one before the crop was
+    // pulled.
+    void KeepPulledZoom();
 
     // The crop in centimetres. All four edges 0 mean the whole scan area.
     float GetCropLeft() const { return m_cropLeft; }
@@ -161,6 +164,7 @@ private:
     struct PulledZoom {
         float zoom = 0.0f;
         float before = 0.0f;
+        bool isOfChosenSize = false;
     } m_pulledZoom;
     float m_cropLeft = 0.0f;
     float m_cropRight = 0.0f;

@@ -200,7 +200,7 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
     // The frames after one that fails shall not wait for the user.
     const CNoticesForLater notices(CNoticesForLater::Show);
     for (CBatchEntry* entry : entries) {
-        if (m_stopped || IsAppQuitting() || GetApp()->IsExitPending()) break;
+        if (m_stopped || IsAppQuitting() || IsExitPending()) break;
         // Another scanner may have taken the place of one that was unplugged.
         m_form.GetDeviceManager()->RefreshSelectedScanner();
         if (entry->GetState() == BatchState::Failed || !FindMissingScanner(m_form, *entry).IsEmpty())

@@ -12,6 +12,7 @@
 namespace {
 
 std::atomic<bool> appQuitting;
+std::atomic<bool> exitPending;
 std::atomic<bool> serviceMode;
 
 CString FindApplicationFolder() {
@@ -45,6 +46,14 @@ void SetAppQuitting(bool quitting) {
 
 bool IsAppQuitting() {
     return appQuitting;
+}
+
+void SetExitPending(bool pending) {
+    exitPending = pending;
+}
+
+bool IsExitPending() {
+    return exitPending;
 }
 
 void SetServiceMode(bool on) {

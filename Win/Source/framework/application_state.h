@@ -13,6 +13,7 @@
 
 // Set once, when the program begins to end. Worker threads and nearly every handler do nothing more then.
 void SetAppQuitting(bool quitting = true);
+void SetExitPending(bool pending);
 void SetServiceMode(bool on);
 
 // Edited in the "Debug values" dialog.

@@ -202,6 +202,8 @@ public:
     // What is typed into a field until it is left is one step, however many digits it has.
     void BeginTypedStep() { m_typedStep.reset(); }
     void RunTypedChange(const std::function<void()>& change);
+    // The exposure that came with the setup goes with the step that the change records.
+    void RunSetupChange(const CImageDescription& before, const std::function<void()>& change);
     bool CanUndo() const;
     bool CanRedo() const;
     void Undo();

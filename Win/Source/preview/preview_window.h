@@ -375,9 +375,6 @@ public:
     // After the settings were replaced. One that was scanned in other light is brighter or darker than a scan
     // would be now.
     void DropPictureOfOtherLight();
-    // The exposure that came with a setup goes with its Undo and comes with its Redo, unless the user has
-    // chosen another one since.
-    void StepOverSetup(std::int32_t setup, bool undo);
     // After many settings were replaced at once: the controls and the view follow.
     void ShowChangedSettings(bool fitToWindow);
     bool SetCurrentSetupId(std::int32_t id);
@@ -427,13 +424,6 @@ private:
     void OnSetupConfirmed();
     bool LeaveStoredSetting(std::int32_t next);
     void ApplyChosenSetup(std::int32_t id);
-    struct Exposure {
-        std::int32_t shutter;
-        std::int32_t aperture;
-        float iso;
-        bool operator==(const Exposure&) const = default;
-    };
-    static Exposure GetExposure(const CImageDescription& description);
     void ShowCurrentSetupInCombo();
     void MakeSetupCurrent(std::int32_t id);
     void OnModeComboChanged();
@@ -558,12 +548,6 @@ private:
     CStateVector m_States;
     // -1 for none; from kFirstControllerSetupId on, a setting of the current capture.
     std::int32_t m_nCurrentSetupId = -1;
-    struct ExposureOfSetup {
-        std::int32_t setup;
-        Exposure before;
-        Exposure after;
-    };
-    std::vector<ExposureOfSetup> m_exposuresOfSetups;
     // Beside the description's capture type, see ChooseCaptureType.
     bool m_bTemporaryCapture = false;
     bool m_bOperationRunning = false;

@@ -153,7 +153,6 @@ public:
     void DoAppExitStuff();
     // For a timer: repeats an Exit command that had to wait. True when it did.
     bool RetryPendingExit();
-    bool IsExitPending() const { return m_bExitPending; }
     // Warns the user. The program asks again when it ends, and then deletes its settings folder.
     void WarnPreferencesFolderZap();
 
@@ -208,7 +207,6 @@ private:
     bool m_hasStartTrace = false;
     int m_nIdleDepth = 0;
     std::uint32_t m_dwLastIdleTick = 0;
-    bool m_bExitPending = false;
     bool m_zapSettings = false;
     bool m_exitDone = false;
     bool m_importIsClosed = true;

@@ -287,6 +287,8 @@ public:
     // The last file of the batch; empty when it wrote none.
     const CFileSpec& GetLastScannedFile() const { return m_FrameSpec; }
     void ForgetLastScannedFile() { m_FrameSpec.Clear(); }
+    // The first place of a magazine that the last run left out, because the two before it are empty; else 0.
+    std::int32_t GetPlaceAfterSlides() const { return m_placeAfterSlides; }
 
     // --- Stored files (capture_flow_files.cpp) ---
 
@@ -580,6 +582,7 @@ private:
     CFileSpec m_lastCapture;
     CFileSpec m_profileOfOpenedFile;
     CFileSpec m_FrameSpec;
+    std::int32_t m_placeAfterSlides = 0;
     CIPTCHandler m_IPTC;
     DisplayState m_nDisplayState = DisplayState::kNothing;
     CaptureType m_nCaptureType = CaptureType::kSingleShot;

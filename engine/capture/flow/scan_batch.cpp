@@ -72,7 +72,7 @@ void CCaptureFlow::ScanBatch::ShowFeederRun() const {
 // Each part of the work may have ended the progress window by itself, and without one nobody hears Escape.
 bool CCaptureFlow::ScanBatch::IsStopped() const {
     CProgress& progress = *m_imageData.GetProgress();
-    if (progress.TakeStopOfEndedRun()) return true;
+    if (IsExitPending() || progress.TakeStopOfEndedRun()) return true;
     ShowFeederRun();
     return progress.CheckCancel();
 }
@@ -129,9 +129,10 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
             continue;
         }
         if (status == ScanStatus::kNoFrameFound && m_listsErrors) {
-            // The second empty place in a row is taken as the end of the slides.
-            if (++emptyPlaces == 2) break;
-            continue;
+            if (++emptyPlaces < 2) continue;
+            // That is taken as the end of the slides.
+            if (position < m_positions.last) m_flow.m_placeAfterSlides = position + 1;
+            break;
         }
         result = status;
         if (isStopped) break;

@@ -33,6 +33,9 @@ void AppendToNamedLog(const char* fileName, const char* text);
 
 // True from the moment when the application begins to exit. Loops of worker threads look at it and end.
 bool IsAppQuitting();
+// True when the program shall exit as soon as a command has ended that may take long, such as the scan of a
+// magazine. It ends after its next whole picture.
+bool IsExitPending();
 
 // True while the application's hidden service mode is on.
 bool IsServiceMode();

@@ -137,6 +137,7 @@ bool CSetupHandler::ReadStoredSetting(std::int32_t id, CImageCorrection& correct
         if (!entry || entry->isGroupHeader || !ReadSetupFile(entry->file, correction, description))
             return false;
         description.ForgetZoomWasChosen();
+        description.KeepPulledZoom();
         return true;
     }
     const CImageSetting* const setting = GetCaptureSetting(id);

@@ -1061,34 +1061,43 @@ TEST_F(CameraJourney, UndoAndSetupsLeaveTheCameraAsItIsSet) {
         EXPECT_EQ(GetImageDescription()->GetExposure(), before.GetExposure());
         EXPECT_EQ(Form().GetDlgItemText(kTypeCombo), "Multi Shot");
 
-        // The user's own brings its exposure, and takes it along.
-        constexpr std::int32_t own = 9;
-        ASSERT_NE(before.GetExposure(), own);
-        user.Do([] {
-            CImageDescription description = *GetImageDescription();
-            description.SetExposure(own);
-            std::int32_t id = -1;
-            GetApp()->GetSetups()->AddSetup("Table", *GetImageCorrection(), description, id);
-            Form().SetState(kStateRefillSetups);
-            Form().ReloadSetupList(true);
-        });
-        user.Select(user.Control(Form(), kSetupCombo), "Table");
-        WaitForPicture(user);
-        for (const char* command : {"Edit > Undo", "Edit > Redo", "Edit > Undo"}) {
-            EXPECT_EQ(GetImageDescription()->GetExposure() == own, command != std::string("Edit > Redo"));
+        // The user's own ones bring their exposures, and take them along.
+        const std::pair<const char*, std::int32_t> own[] = {{"Table", 9}, {"Window", 11}, {"Table", 9}};
+        for (const auto& [name, exposure] : {own[0], own[1]}) {
+            ASSERT_NE(before.GetExposure(), exposure);
+            user.Do([name = name, exposure = exposure] {
+                CImageDescription description = *GetImageDescription();
+                description.SetExposure(exposure);
+                std::int32_t id = -1;
+                GetApp()->GetSetups()->AddSetup(name, *GetImageCorrection(), description, id);
+                Form().SetState(kStateRefillSetups);
+                Form().ReloadSetupList(true);
+            });
+        }
+        std::vector<std::int32_t> exposures{before.GetExposure()};
+        for (const auto& [name, exposure] : own) {
+            user.Select(user.Control(Form(), kSetupCombo), name);
+            WaitForPicture(user);
+            exposures.push_back(exposure);
+        }
+        const auto step = [&](const char* command) {
             user.Choose(command);
             WaitForPicture(user);
-        }
-        EXPECT_EQ(GetImageDescription()->GetExposure(), before.GetExposure());
+            return GetImageDescription()->GetExposure();
+        };
+        for (const std::size_t expected : {2, 1, 0})
+            EXPECT_EQ(step("Edit > Undo"), exposures[expected]) << expected;
+        for (const std::size_t expected : {1, 2, 3})
+            EXPECT_EQ(step("Edit > Redo"), exposures[expected]) << expected;
 
-        // What the user has chosen since stays, also when Undo comes back to that setup.
-        user.Select(user.Control(Form(), kSetupCombo), "Table");
+        // What the user has chosen since stays.
         user.Select(shutter, "1/8");
+        const std::int32_t chosen = GetImageDescription()->GetExposure();
+        for (const char* command : {"Edit > Undo", "Edit > Redo"})
+            EXPECT_EQ(step(command), chosen) << command;
         user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
         WaitForPicture(user);
-        user.Choose("Edit > Undo");
-        WaitForPicture(user);
-        EXPECT_EQ(shutter.GetWindowText(), "1/8");
+        EXPECT_EQ(step("Edit > Undo"), chosen);
     });
 }
 

@@ -11,6 +11,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/preview/controls/form_items.h"
+#include "Win/Source/preview/tools/crop_tracker.h"
 #include "engine/camera/camera.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
@@ -18,6 +19,7 @@
 #include "engine/imagemodel/setups/setup_texts.h"
 #include "platform/base/path.h"
 #include "platform/colour/profile_files.h"
+#include "simulators/back/bank_back.h"
 #include "simulators/back/old_back.h"
 #include "tests/journeys/setups/setups_fixture.h"
 
@@ -313,6 +315,37 @@ TEST_F(SheetJourney, AnOpenedPictureKeepsItsOwnProfile) {
         EXPECT_FALSE(UsesProfile(kProfileInput, "AdobeRGB1998.icc"));
         user.Select(user.Control(Form(), kSetupCombo), "Look");
         EXPECT_FALSE(UsesProfile(kProfileInput, "AdobeRGB1998.icc"));
+    });
+}
+
+TEST_F(SheetJourney, ASetupKeepsTheSizeThatACropWasPulledTo) {
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}}); });
+    Run([&](User& user) {
+        PrepareBack(user, false);
+        Press(user, kCaptureButton);
+        user.Drag(View(), ToView({0.2, 0.2}), ToView({0.7, 0.7}));
+        WaitForPicture(user);
+        user.Enter(user.Control(Form(), FormItem::kWidth), "12");
+        const float typed = Description().GetZoom();
+        ASSERT_NE(typed, 100);
+        const CPoint corner = View().GetCropTracker()->GetRect().BottomRight();
+        const CPoint scrolled = View().GetScrollPosition();
+        user.Drag(View(), {corner.x - scrolled.x, corner.y - scrolled.y}, ToView({0.6, 0.6}));
+        WaitForPicture(user);
+        const float pulled = Description().GetZoom();
+        ASSERT_GT(pulled, 1.2 * typed);
+        CWnd& sheet = OpenSheet(user, "Setup", "Setups");
+        Push(user, sheet, "Save As...");
+        Answer(user, "Name", "Catalogue");
+        Close(user, sheet, IDOK);
+        EXPECT_FALSE(IsMarkedAsChanged());
+
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
+        user.Drag(View(), ToView({0.1, 0.1}), ToView({0.5, 0.5}));
+        WaitForPicture(user);
+        user.Select(user.Control(Form(), kSetupCombo), "Catalogue");
+        EXPECT_NEAR(Description().GetZoom(), pulled, 0.01);
+        EXPECT_FALSE(IsMarkedAsChanged());
     });
 }
 

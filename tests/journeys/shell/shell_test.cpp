@@ -220,7 +220,7 @@ TEST_F(Shell, ExitIsRefusedDuringACalibration) {
         user.Do(
             [] { Form().RunServiceCommand([] { AfxGetMainWnd()->SendMessage(WM_COMMAND, ID_APP_EXIT); }); });
         user.WaitUntilIdle();
-        EXPECT_FALSE(IsAppQuitting() || GetApp()->IsExitPending());
+        EXPECT_FALSE(IsAppQuitting() || IsExitPending());
     });
 }
 

@@ -84,7 +84,7 @@ TEST_F(ToolWindows, AnExitWaitsUntilTheyAreRearranged) {
         user.Do([] {
             AfxGetMainWnd()->PostMessage(WM_COMMAND, ID_APP_EXIT);
             RearrangeAllWindows(*GetApp());
-            EXPECT_TRUE(GetApp()->IsExitPending());
+            EXPECT_TRUE(IsExitPending());
         });
     });
 }

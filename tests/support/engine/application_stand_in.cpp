@@ -50,6 +50,10 @@ bool IsAppQuitting() {
     return standIn.quitting;
 }
 
+bool IsExitPending() {
+    return false;
+}
+
 bool IsServiceMode() {
     return standIn.serviceMode;
 }

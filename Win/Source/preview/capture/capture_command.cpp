@@ -123,7 +123,7 @@ void CPreviewWindow::RunCapturePasses() {
         SetMainStatusText(IsCameraMode() ? 41935 : 41933);
         std::uint32_t& loopFlags = GetDebugOptions()->loopFlags;
         while ((loopFlags & (IsCameraMode() ? kLoopCapture : kLoopPreview)) && !IsAppQuitting() &&
-               !GetApp()->IsExitPending()) {
+               !IsExitPending()) {
             if (!IsCurrentDeviceHardware(false) || (!IsCameraMode() && !GetDeviceScanner()->IsConnected())) {
                 loopFlags = 0;
                 return ReportNoDevice();

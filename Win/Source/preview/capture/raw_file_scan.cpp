@@ -165,7 +165,15 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
     }
     ShowLastScannedFile();
     notices.reset();
-    if (errors.empty() || IsRemoteRequestRunning() || IsAppQuitting()) return;
+    if (IsRemoteRequestRunning() || IsAppQuitting()) return;
+    if (const std::int32_t place = m_pCaptureFlow->GetPlaceAfterSlides(); place > 0)
+        errors +=
+            FormatText(GetLocalizedString(
+                           "Pos. %i and later: not scanned, as the two places before are empty.", 62251),
+                       {place})
+                .String() +
+            "\n";
+    if (errors.empty()) return;
     CQvxBatchErrorDialog dialog(errors, this);
     DoModalWithAppDisabled(&dialog);
 }

@@ -160,8 +160,6 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     const std::int32_t formerId = m_nCurrentSetupId;
     if (!IsExtendedSetupId(id)) m_pCaptureFlow->NoteWorkBeforeSetup();
     if (!SelectSetup(id, true)) return;
-    if (GetExposure(description) != GetExposure(before))
-        m_exposuresOfSetups.push_back({id, GetExposure(before), GetExposure(description)});
     KeepProfileOfOpenedTiff();
 
     const bool takesWhole = IsAltKeyDown() || IsExtendedSetupId(id);
@@ -179,25 +177,9 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     if (hasOtherFrame) DropPictureOfOtherFrame();
     DropPictureOfOtherLight();
     m_pControls->modeSettings.OnSetupChosen(*this, id, formerId);
-    ShowChangedSettings(wasFitted || hasOtherFrame);
+    m_pPreview->RunSetupChange(before, [&] { ShowChangedSettings(wasFitted || hasOtherFrame); });
     // It is often meant for the next scan, and is soon chosen again.
     if (IsOpenedTiffShown() && !isChangedTiff) m_safeTiffSettings.push_back(CopyOutputSettingsOfTiff());
-}
-
-CPreviewWindow::Exposure CPreviewWindow::GetExposure(const CImageDescription& description) {
-    return {description.GetExposure(), description.GetAperture(), description.GetISO()};
-}
-
-void CPreviewWindow::StepOverSetup(std::int32_t setup, bool undo) {
-    CImageDescription& description = *GetImageDescription();
-    for (const ExposureOfSetup& change : std::views::reverse(m_exposuresOfSetups)) {
-        const auto& [from, to] =
-            undo ? std::pair(change.after, change.before) : std::pair(change.before, change.after);
-        if (change.setup != setup || GetExposure(description) != from) continue;
-        description.SetExposure(to.shutter);
-        description.SetAperture(to.aperture);
-        return description.SetISO(to.iso);
-    }
 }
 
 void CPreviewWindow::DropPictureOfOtherLight() {

@@ -1,5 +1,22 @@
 #include "Win/Source/preview/undo/setup_state_history.h"
 
+#include <tuple>
+#include <utility>
+
+static auto GetExposure(const CImageDescription& description) {
+    return std::tuple(description.GetExposure(), description.GetAperture(), description.GetISO());
+}
+
+CExposureOfSetup::CExposureOfSetup(const CImageDescription& before, const CImageDescription& after)
+    : m_before(before), m_after(after) {}
+
+void CExposureOfSetup::StepOver(CImageDescription& description, bool undo) {
+    const CImageDescription& from = undo ? m_after : m_before;
+    if (m_isUndone == undo || GetExposure(description) != GetExposure(from)) return;
+    description.TakeOverExposure(undo ? m_before : m_after);
+    m_isUndone = undo;
+}
+
 CSetupState::CSetupState(std::unique_ptr<CUndoCommand> command) : m_command(std::move(command)) {
     static std::int32_t lastSerialNumber = 0;
     m_command->SetSerialNumber(++lastSerialNumber);
@@ -11,12 +28,15 @@ void CSetupStateHistory::Push(CSetupState state) {
 }
 
 void CSetupStateHistory::PushNew(CSetupState state) {
+    state.exposure = std::exchange(m_droppedExposure, std::nullopt);
     Push(std::move(state));
     m_redo.clear();
 }
 
 void CSetupStateHistory::DropCurrent() {
-    if (!m_undo.empty()) m_undo.pop_front();
+    if (m_undo.empty()) return;
+    m_droppedExposure = m_undo.front().exposure;
+    m_undo.pop_front();
 }
 
 const CSetupState* CSetupStateHistory::Undo() {
@@ -36,4 +56,5 @@ const CSetupState* CSetupStateHistory::Redo() {
 void CSetupStateHistory::Clear() {
     m_undo.clear();
     m_redo.clear();
+    m_droppedExposure.reset();
 }

@@ -52,6 +52,14 @@ void CPreview::RunTypedChange(const std::function<void()>& change) {
     change();
 }
 
+void CPreview::RunSetupChange(const CImageDescription& before, const std::function<void()>& change) {
+    const CSetupState* const former = m_SetupHistory->GetCurrent();
+    const std::int32_t formerStep = former ? former->GetCommand().GetSerialNumber() : -1;
+    change();
+    if (!IsCurrentStep(formerStep) && m_SetupHistory->GetCurrent())
+        m_SetupHistory->GetCurrent()->exposure.emplace(before, *GetImageDescription());
+}
+
 bool CPreview::CanUndo() const {
     return m_SetupHistory->CanUndo();
 }
@@ -89,8 +97,9 @@ void CPreview::RestoreSetupState(const CSetupState* state, bool undo) {
     if (!command.RestoreSnapshot(GetImageCorrection(), GetImageDescription(), setupId) || setupId == -1)
         return;
     GetImageData()->UpdateColorWorld();
+    CSetupState* const change = undo ? m_SetupHistory->GetNext() : m_SetupHistory->GetCurrent();
+    if (change && change->exposure) change->exposure->StepOver(*GetImageDescription(), undo);
     if (setupId != m_pPreviewWindow->GetCurrentSetupId()) {
-        m_pPreviewWindow->StepOverSetup(undo ? m_pPreviewWindow->GetCurrentSetupId() : setupId, undo);
         m_pPreviewWindow->SelectSetup(setupId, false);
         m_pPreviewWindow->GetControls().modeSettings.OnSetupRestored(*m_pPreviewWindow, setupId);
     }

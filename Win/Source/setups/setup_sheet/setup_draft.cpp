@@ -44,10 +44,12 @@ std::unique_ptr<CImageSetting> CSetupDraft::MakeSetup() const {
 }
 
 bool CSetupDraft::Save() {
+    m_description.KeepPulledZoom();
     return m_setups.ReplaceSetup(m_setupId, *MakeSetup()->GetCorrection(), m_description);
 }
 
 bool CSetupDraft::SaveAs(const std::string& name) {
+    m_description.KeepPulledZoom();
     const std::string storedName = CSetupHandler::MakeStorableName(name);
     const std::unique_ptr<CImageSetting> setup = MakeSetup();
     const CImageCorrection& correction = *setup->GetCorrection();

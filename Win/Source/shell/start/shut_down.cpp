@@ -95,16 +95,16 @@ bool CApp::MustDeferExit() const {
 }
 
 bool CApp::RetryPendingExit() {
-    if (!m_bExitPending || MustDeferExit() || !m_pMainFrame) return false;
-    m_bExitPending = false;
+    if (!IsExitPending() || MustDeferExit() || !m_pMainFrame) return false;
+    SetExitPending(false);
     return m_pMainFrame->PostMessage(WM_COMMAND, ID_APP_EXIT);
 }
 
 void CApp::OnExit() {
     CPreviewWindow* form = GetPreviewWindow();
     if (form && form->IsFullScreen()) form->ExitSlideShow();
-    m_bExitPending = !IsCalibrating(form) && MustDeferExit();
-    if (m_bExitPending) return;
+    SetExitPending(!IsCalibrating(form) && MustDeferExit());
+    if (IsExitPending()) return;
     if (!IsCalibrating(form) && !ConfirmExit()) return RefuseToEnd();
     DoAppExitStuff();
     if (!IsAppQuitting()) return;
@@ -163,7 +163,7 @@ bool CApp::ConfirmExit() {
         return ConfirmLeavingShots(*form->GetCaptureFlow());
     };
     if (isAgreed() && leavesNoShot()) return true;
-    m_bExitPending = false;
+    SetExitPending(false);
     return false;
 }
 

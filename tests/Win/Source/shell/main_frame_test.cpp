@@ -7,6 +7,7 @@
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/doc.h"
 #include "Win/Source/shell/frame/child_frame.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 
@@ -52,7 +53,7 @@ TEST_F(MainFrameTest, ReturnGoesToTheNextField) {
 TEST_F(MainFrameTest, ExitWaitsForARunningCommand) {
     const CBusyLock busy;
     m_frame->SendMessage(WM_COMMAND, ID_APP_EXIT);
-    EXPECT_TRUE(m_app.IsExitPending());
+    EXPECT_TRUE(IsExitPending());
     EXPECT_EQ(m_app.GetMainFrame(), m_frame);
 }
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Win/Cross/Source/devices/scanner_scsi_pc.h"
+#include "Win/Source/framework/application_state.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/Win/Source/framework/capture/flow_fixture.h"
@@ -440,6 +441,30 @@ TEST_F(BatchScanTest, AfterTheUsersStopNothingIsListed) {
     };
     EXPECT_EQ(flow->ScanToRawFiles(errors, pressEscape), ScanStatus::kCancelled);
     EXPECT_EQ(browser.GetImageCount(), ++images);
+    // Nor does a program that shall exit scan the whole magazine.
+    const auto exit = [](ScanEvent event, std::int32_t) { SetExitPending(event == ScanEvent::kFrameSaved); };
+    EXPECT_EQ(flow->ScanToRawFiles(errors, exit), ScanStatus::kCancelled);
+    EXPECT_EQ(browser.GetImageCount(), ++images);
+    SetExitPending(false);
+}
+
+TEST_F(BatchScanTest, TellsWhereTwoEmptyPlacesHaveEndedTheRun) {
+    Connect({.holder = Holder::BatchFeeder});
+    preferences.SetFeederFromPosition(1);
+    constexpr std::int32_t fullSize = 2;
+    preferences.SetCropOption(fullSize);
+    const auto emptyTheRest = [&](ScanEvent event, std::int32_t) {
+        if (event == ScanEvent::kFrameSaved && description.GetFeederPosition() == 2)
+            device->Load(Holder::BatchFeeder, Film::Blank);
+    };
+    for (const auto& [last, placeAfterSlides] : {std::pair(7, 5), {4, 0}}) {
+        device->Load(Holder::BatchFeeder, Film::Slide);
+        preferences.SetFeederToPosition(static_cast<std::uint8_t>(last));
+        EXPECT_EQ(flow->ScanToRawFiles(errors, emptyTheRest), ScanStatus::kOK);
+        EXPECT_EQ(flow->GetPlaceAfterSlides(), placeAfterSlides);
+        EXPECT_EQ(errors, "");
+    }
+    EXPECT_EQ(browser.GetImageCount(), 4);
 }
 
 }  // namespace
