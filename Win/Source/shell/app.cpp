@@ -38,6 +38,7 @@ CApp::CApp()
       m_pFinalSave(std::make_unique<CFinalSave>(*this)),
       m_pCommands(std::make_unique<CAppCommands>(*this)) {
     SetMainWindowsSource(GetMainWindows);
+    SetExitPending(false);
 }
 
 CApp::~CApp() {

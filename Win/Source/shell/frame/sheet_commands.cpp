@@ -79,7 +79,7 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
         form.GetControls().modeSettings.OnSetupChosen(form, draft.GetSetupId(), form.GetCurrentSetupId());
     form.SelectSetup(draft.GetSetupId(), false);
     form.DropPictureOfOtherLight();
-    form.ShowChangedSettings(wasFitted);
+    form.GetPreview()->RunSetupChange(before, [&] { form.ShowChangedSettings(wasFitted); });
     if (lacksInks)
         ShowMessageBox(
             GetLocalizedString("The image is RGB now: CMYK needs a CMYK profile and the conversion to it, "
