@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/system/file_version_info.h"
 #include "Win/Cross/Source/system/processor.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/system/tone_generator.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/busy.h"
