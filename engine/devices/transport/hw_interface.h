@@ -108,6 +108,7 @@ public:
     bool IsConnected() const { return m_connected; }
     // Once after the device may have been switched off and on, and has forgotten what it was told.
     bool TakeRestart() { return std::exchange(m_mayHaveRestarted, false); }
+    bool MayHaveRestarted() const { return m_mayHaveRestarted; }
     // Only sets the flag; the device is neither opened nor closed.
     void SetConnected(bool connected) { m_connected = connected; }
     // True when the device that left the system is this transport's.

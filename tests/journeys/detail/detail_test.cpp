@@ -553,20 +553,35 @@ TEST_F(LiveJourney, ShotsAtTheCameraArriveAtOnceAndEndTheVideo) {
     });
 }
 
-TEST_F(LiveJourney, EndsWithAMessageWhenTheBackIsUnplugged) {
+TEST_F(LiveJourney, EndsWithAMessageWhenTheBackIsUnpluggedOrExchanged) {
     ConnectBack<CSimulatedBankBack>();
     Run([&](User& user) {
-        const CWnd& window = StartLive(user);
-        std::string told;
-        const MessageBoxAnswers answers([&](const MessageBoxRequest& request) {
-            told = request.text.String();
-            return IDOK;
-        });
-        m_back->Unplug();
-        user.WaitUntil([&] { return !told.empty(); });
-        EXPECT_EQ(told, "The camera is no longer available! ");
-        EXPECT_FALSE(window.IsWindowVisible());
-        m_back->Plug();
+        for (const bool isExchanged : {false, true}) {
+            const CWnd& window = StartLive(user);
+            std::string told;
+            // Who is at the camera goes on, though nobody answers the box.
+            const auto idleUntil = [](const std::function<bool()>& isReached) {
+                const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+                while (!isReached() && std::chrono::steady_clock::now() < end)
+                    GetApp()->OnIdle(0);
+                return isReached();
+            };
+            const MessageBoxAnswers answers([&](const MessageBoxRequest& request) {
+                told = request.text.String();
+                if (!isExchanged) m_back->Plug();
+                EXPECT_TRUE(idleUntil([] { return Form().IsCameraInUse(); }));
+                const CFileSpec former = Flow().GetCurrentImageSpec();
+                m_back->PressShutter();
+                EXPECT_TRUE(idleUntil([&] { return !Flow().GetCurrentImageSpec().IsEqual(former); }));
+                return IDOK;
+            });
+            m_back->Unplug();
+            if (isExchanged) m_back->BecomeAnother(4711), m_back->Plug();
+            user.WaitUntil([&] { return !told.empty(); });
+            EXPECT_EQ(told, "The camera is no longer available! ");
+            EXPECT_FALSE(window.IsWindowVisible());
+            WaitForPicture(user);
+        }
         StartLive(user);
     });
 }

@@ -15,6 +15,7 @@
 #include "engine/camera/device/planes_lease.h"
 #include "engine/camera/live_video/back_live_video.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/drawing/window_dc.h"
 
@@ -121,8 +122,10 @@ bool CLiveVideoView::FetchFrame() {
 const char* CLiveVideoView::GetFailure() {
     if (!GetLiveCamera() || !s_lastFrame || GetTickCount() - *s_lastFrame <= kFrameTimeOut) return nullptr;
     CCamera* camera = GetConnectedCamera();
-    if (!camera || camera->GetProtocol()->GetLastTransportStatus() == ScsiStatus::Failed)
-        return GetLocalizedString("The camera is no longer available! ", 41821);
+    // Another back on the same cable answers, but sends no video, and only the end of the video finds it.
+    const bool isGone = !camera || camera->GetProtocol()->GetLastTransportStatus() == ScsiStatus::Failed ||
+                        camera->GetTransport()->MayHaveRestarted();
+    if (isGone) return GetLocalizedString("The camera is no longer available! ", 41821);
     return camera->GetLiveVideo().KeepsFailing() ? GetNoVideoText() : nullptr;
 }
 

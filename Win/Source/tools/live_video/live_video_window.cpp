@@ -157,6 +157,8 @@ bool CLiveVideoWindow::StepActiveWindow() {
         return false;
     }
     if (const char* failure = CLiveVideoView::GetFailure()) {
+        // Shots are fetched while the box waits for somebody, but not below this call.
+        const CNoticesForLater soon(ShowNoticesSoon);
         overview->SendMessage(WM_CLOSE);
         ShowMessageBox(failure);
     }
