@@ -471,6 +471,9 @@ TEST_F(CameraJourney, ACropIsKeptForTheNextStartButNotForAnotherBack) {
         CropToChart(user, PlaceOnSensor);
     });
     Run([&](User& user) { EXPECT_TRUE(hasCrop(user)); });
+    // Also when film was scanned in between.
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedScanner>(); });
+    Run([&](User& user) { WaitForPicture(user); });
     Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedEditionBack>(); });
     Run([&](User& user) { EXPECT_FALSE(hasCrop(user)); });
 }

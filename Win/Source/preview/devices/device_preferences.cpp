@@ -64,7 +64,8 @@ void CPreviewWindow::UseSettingsOfBack() {
     const bool isAnother = preferences.UseSettingsOfBack(m_pCamera->GetProtocol()->GetSerialNumber());
     // A shown picture keeps its crop, and its own back.
     if (m_pPreview && m_pPreview->HasImage()) return;
-    if (isAnother) {
+    // At the start the settings of the film may still be in use.
+    if (isAnother && !CModeSettings::DropCropSetAsideForCamera()) {
         GetImageDescription()->DropCrop();
         StraightenNextImage();
     }

@@ -125,6 +125,15 @@ void CModeSettings::StraightenThoseSetAside() {
     }
 }
 
+bool CModeSettings::DropCropSetAsideForCamera() {
+    if (Preferences().GetSettingsOwner() != SettingsOwner::kScanner) return false;
+    if (std::unique_ptr<CImageSetting> own = Preferences().TakeBack(true)) {
+        own->GetDescription()->DropCrop();
+        Preferences().SetAside(true, std::move(own));
+    }
+    return true;
+}
+
 bool CModeSettings::IsStoredInUse() const {
     return Preferences().GetSettingsOwner() == SettingsOwner::kStoredImage;
 }

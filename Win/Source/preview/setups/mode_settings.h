@@ -25,6 +25,8 @@ public:
     bool IsStoredInUse() const;
     // They lie as the camera or the film did in the last session.
     static void StraightenThoseSetAside();
+    // False when the camera's settings are in use.
+    static bool DropCropSetAsideForCamera();
     // Gives the scanner's settings the crop that they had when they were last set aside. A stored image has
     // none for the film.
     void RestoreCropOnFilm() const;
