@@ -466,6 +466,7 @@ TEST_F(CameraJourney, ACropIsKeptForTheNextStartButNotForAnotherBack) {
         Press(user, kCaptureButton);
         return View().HasCrop();
     };
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedEditionBack>(); });
     Run([&](User& user) {
         EXPECT_FALSE(hasCrop(user));
         CropToChart(user, PlaceOnSensor);
@@ -474,7 +475,7 @@ TEST_F(CameraJourney, ACropIsKeptForTheNextStartButNotForAnotherBack) {
     // Also when film was scanned in between.
     Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedScanner>(); });
     Run([&](User& user) { WaitForPicture(user); });
-    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedEditionBack>(); });
+    Connect([this](SimulatedDevices& devices) { AttachBack(devices); });
     Run([&](User& user) { EXPECT_FALSE(hasCrop(user)); });
 }
 
