@@ -277,9 +277,11 @@ bool CDlgToolBatchScan::HasUnsavedFrames() const {
 
 bool CDlgToolBatchScan::ConfirmDropping(CWnd* owner) const {
     return !HasUnsavedFrames() ||
-           AskYesNoMessage(owner, GetLocalizedString("Frames in the batch list have not been scanned yet. Do "
-                                                     "you want to discard the list?",
-                                                     62195));
+           AskYesNoMessage(owner,
+                           GetLocalizedString("Frames in the batch list have not been scanned yet. Do "
+                                              "you want to discard the list?",
+                                              62195),
+                           false);
 }
 
 void CDlgToolBatchScan::OnClear() {

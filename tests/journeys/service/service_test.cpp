@@ -153,8 +153,10 @@ TEST_F(ServiceJourney, TheHardwareTestSparesPicturesThatCouldNotBeFetched) {
         constexpr std::uint8_t readMemory = 0x28;
         back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readMemory});
         std::string told;
+        bool isBusy = false;
         const MessageBoxAnswers answers([&](const MessageBoxRequest& request) {
             told = request.text.String();
+            isBusy = CBusyLock::IsBusy();
             return IDOK;
         });
         back->PressShutter();
@@ -166,6 +168,15 @@ TEST_F(ServiceJourney, TheHardwareTestSparesPicturesThatCouldNotBeFetched) {
         user.WaitUntil([&] { return user.CanChoose("Capture"); });
         user.Choose("Capture");
         user.WaitUntil([] { return Flow().IsCurrentImageSet(); });
+
+        // Shots go on while its end is told.
+        user.WaitUntil([&] { return user.CanChoose("Solvane Hardware Test"); });
+        user.Choose("Solvane Hardware Test");
+        user.WaitUntil([] { return CBusyLock::IsBusy(); });
+        told.clear();
+        back->Unplug();
+        user.WaitUntil([&] { return !told.empty(); });
+        EXPECT_FALSE(isBusy) << told;
     });
 }
 

@@ -155,8 +155,8 @@ void ShowOKMessage(CWnd* owner, const char* text) {
     ShowPlainBox(owner, text, MB_OK);
 }
 
-bool AskYesNoMessage(CWnd* owner, const char* text) {
-    return ShowPlainBox(owner, text, MB_YESNO) == IDYES;
+bool AskYesNoMessage(CWnd* owner, const char* text, bool isYesDefault) {
+    return ShowPlainBox(owner, text, isYesDefault ? MB_YESNO : MB_YESNO | MB_DEFBUTTON2) == IDYES;
 }
 
 int AskWithButtonLabels(const char* message, const char* firstLabel, const char* secondLabel, CWnd* owner) {

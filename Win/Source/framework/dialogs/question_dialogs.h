@@ -74,6 +74,6 @@ bool AskOKCancelLocalized(const char* caption, std::int32_t stringId, const char
 // top.
 bool AskOKCancelMessage(CWnd* owner, const char* text);
 void ShowOKMessage(CWnd* owner, const char* text);
-bool AskYesNoMessage(CWnd* owner, const char* text);
+bool AskYesNoMessage(CWnd* owner, const char* text, bool isYesDefault = true);
 // 1 for the first button, 2 for the second. In the program's own look.
 int AskWithButtonLabels(const char* message, const char* firstLabel, const char* secondLabel, CWnd* owner);

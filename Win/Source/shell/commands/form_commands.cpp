@@ -12,6 +12,7 @@
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/service/service_commands.h"
@@ -197,6 +198,8 @@ void OnHardwareTest(Form& form) {
             MB_ICONWARNING);
         return;
     }
+    // Nobody fetches the shots at the camera while a command shows a box.
+    const CNoticesForLater notices(ShowNoticesSoon);
     const CDeviceCommand command;
     try {
         if (!HasBankBack(form)) {
