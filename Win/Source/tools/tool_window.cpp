@@ -156,10 +156,12 @@ void CToolWindow::OnCancel() {
 }
 
 void CToolWindow::OnClose() {
+    // Not only the user closes it, and another program keeps the keyboard.
+    const bool isProgramInFront = CWnd::GetForegroundWindow() != nullptr;
     CheckToolButton(false);
     CDialog::OnClose();
     CWnd* mainWindow = AfxGetMainWnd();
-    if (GetParent() || IsAppQuitting() || !mainWindow) return;
+    if (GetParent() || IsAppQuitting() || !mainWindow || !isProgramInFront) return;
     mainWindow->BringWindowToTop();
     mainWindow->SetForegroundWindow();
 }

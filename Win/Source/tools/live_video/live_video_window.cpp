@@ -110,10 +110,12 @@ void CLiveVideoWindow::EndLive() {
 
 // The close box ends here too.
 void CLiveVideoWindow::OnCancel() {
+    // A shot at the camera ends the video, too, while its user writes in another program.
+    const bool isProgramInFront = CWnd::GetForegroundWindow() != nullptr;
     // Hidden before the other windows return, or the desktop hands the keyboard to one of them.
     CToolWindow::OnCancel();
     EndLive();
-    if (CWnd* mainWindow = AfxGetMainWnd()) mainWindow->SetForegroundWindow();
+    if (CWnd* mainWindow = AfxGetMainWnd(); mainWindow && isProgramInFront) mainWindow->SetForegroundWindow();
 }
 
 // The shutter has to stay open, which only the program can see to.
@@ -137,7 +139,7 @@ void CLiveVideoWindow::OpenDetail(CPoint sensor) {
 
 void CLiveVideoWindow::OnDetailHidden() {
     m_view.HideMarkers();
-    if (!m_isLive) return;
+    if (!m_isLive || !CWnd::GetForegroundWindow()) return;
     BringWindowToTop();
     SetForegroundWindow();
 }
