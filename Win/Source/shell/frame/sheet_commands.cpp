@@ -189,6 +189,7 @@ void CMainFrame::RunSetupSheet(CPreviewWindow& form) {
     }
     if (IsAppQuitting()) return;
     command.emplace();
+    const CNoticesForLater notices(ShowNoticesSoon);
 
     m_lastSetupPage = sheet.GetActiveIndex();
     RefillSetupCombo(form);
@@ -215,6 +216,7 @@ void CMainFrame::RunPreferencesSheet(CPreviewWindow& form) {
     }
     if (IsAppQuitting()) return;
     command.emplace();
+    const CNoticesForLater notices(ShowNoticesSoon);
 
     m_lastPreferencesPage = sheet.GetActiveIndex();
     const DebugOptions& options = *GetDebugOptions();

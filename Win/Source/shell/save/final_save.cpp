@@ -224,8 +224,11 @@ SaveResult CFinalSave::Run(CString& path) {
     if (path.IsEmpty() || (form->IsOpenedTiffShown() && !MayReplaceContents(image, path)))
         return SaveResult::kCancelled;
 
+    std::optional<CNoticesForLater> notices;
     std::optional<CDeviceCommand> command;
     if (form->IsOpenedTiffShown()) {
+        // Nobody fetches the shots at the camera while a command shows a box.
+        notices.emplace(ShowNoticesSoon);
         command.emplace();
         form->GetPreview()->StopRendering();
     }
