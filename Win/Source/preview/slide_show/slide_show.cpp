@@ -120,7 +120,8 @@ void CSlideShow::Resume() {
     if (!m_isFullScreen || IsAppQuitting()) return;
     m_isPlaying = true;
     m_form.SetTimer(kSlideTimer, static_cast<UINT>(m_pController->GetInterval()) * 1000);
-    m_pController->SetForegroundWindow();
+    // The show may run on another workspace, while its user writes in another program.
+    if (CWnd::GetForegroundWindow()) m_pController->SetForegroundWindow();
 }
 
 void CSlideShow::Pause() {
