@@ -686,19 +686,22 @@ TEST_F(FilmJourney, ScansIntoRawFilesLieAsTheWindowShows) {
 }
 
 TEST_F(FilmJourney, ASlideOfAFeederThatWasMirroredIsNoMeasureForTheNext) {
-    Connect([](SimulatedDevices& devices) {
-        devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::SlideFeeder});
-    });
-    Run([&](User& user) {
-        Flow().GetPreferences().SetQvxDPIResize(12);
-        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
-        WaitForPicture(user);
-        Press(user, kMirror);
-        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
-        WaitForPicture(user);
-        CRawImageFile file(Flow().GetCurrentImageSpec());
-        EXPECT_FALSE(file.GetCurrentSetting()->GetDescription()->GetMirror());
-    });
+    for (const Holder feeder : {Holder::SlideFeeder, Holder::BatchFeeder}) {
+        Connect([feeder](SimulatedDevices& devices) {
+            devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = feeder});
+        });
+        Run([&](User& user) {
+            Flow().GetPreferences().SetQvxDPIResize(12);
+            Flow().GetPreferences().SetFeederToPosition(2);
+            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+            WaitForPicture(user);
+            Press(user, kMirror);
+            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+            WaitForPicture(user);
+            CRawImageFile file(Flow().GetCurrentImageSpec());
+            EXPECT_FALSE(file.GetCurrentSetting()->GetDescription()->GetMirror());
+        });
+    }
 }
 
 TEST_F(FilmJourney, AScanIntoRawFilesTakesTheChosenFrameAlsoWhileARawFileIsShown) {

@@ -120,7 +120,7 @@ void CPreviewWindow::PrepareRawFileScan() {
         m_pPreview->Deselect();
         m_pControls->modeSettings.RestoreCropOnFilm();
         // In a feeder each slide lies for itself.
-        if (showsStoredScan && GetDeviceScanner()->GetHolderType() != kHolderSlideFeeder) LayFilmAs(shown);
+        if (showsStoredScan && GetDeviceScanner()->GetHolderSlotCount() == 0) LayFilmAs(shown);
     }
     SelectCropTool();
     FillResolutionCombo();
