@@ -551,6 +551,8 @@ private:
     // Beside the description's capture type, see ChooseCaptureType.
     bool m_bTemporaryCapture = false;
     bool m_bOperationRunning = false;
+    // A run has ended whose user may be writing in another program by now.
+    bool m_isRunShown = false;
     bool m_bServiceCommandRunning = false;
     CDeviceWatch m_deviceWatch;
     // The model that the form's controls were set up for.

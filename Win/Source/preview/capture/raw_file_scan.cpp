@@ -21,6 +21,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "common/scope_exit.h"
+#include "common/scoped_value.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
@@ -183,6 +184,7 @@ void CPreviewWindow::ShowLastScannedFile() {
     if (file.GetName().empty() || !Exists(file)) return ReturnToDevice();
     m_pPreview->SetShowCropTracker(false);
     m_pCaptureFlow->ClearCurrentImage();
+    const ScopedValue runShown(m_isRunShown, true);
     ShowImage(file);
     m_pCaptureFlow->MarkAsLastOfRun();
     m_pCaptureFlow->ForgetLastScannedFile();

@@ -43,7 +43,7 @@ bool IsShownWith(CPreviewWindow& form, const CFileSpec& file, std::int16_t setti
 
 void CPreviewWindow::BringMainFrameToFront() {
     CWnd* frame = AfxGetMainWnd();
-    if (!frame || IsFullScreen()) return;
+    if (!frame || IsFullScreen() || (m_isRunShown && !CWnd::GetForegroundWindow())) return;
     frame->ShowWindow(frame->IsIconic() ? SW_RESTORE : SW_SHOW);
     frame->SetForegroundWindow();
 }

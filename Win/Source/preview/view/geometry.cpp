@@ -222,7 +222,8 @@ bool CPreview::ShowEmbeddedPreview(std::span<const std::uint8_t> rgb, int width,
     SetImageSize(
         {std::max(static_cast<int>(width * factor), 1), std::max(static_cast<int>(height * factor), 1)});
     SetHasImage(true);
-    if (CWnd* frame = AfxGetMainWnd(); frame && !IsSlideShow()) frame->SetForegroundWindow();
+    CWnd* const frame = AfxGetMainWnd();
+    if (frame && !IsSlideShow() && CWnd::GetForegroundWindow()) frame->SetForegroundWindow();
     UnlockRedraw();
     return true;
 }
