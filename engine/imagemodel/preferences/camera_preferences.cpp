@@ -182,5 +182,5 @@ void CCameraPreferences::OpenRawDataStream() {
 }
 
 void CCameraPreferences::CloseRawDataStream() {
-    if (const std::unique_ptr<CStream> stream = std::move(m_pRawDataStream)) stream->Flush();
+    if (const std::shared_ptr<CStream> stream = std::move(m_pRawDataStream)) stream->Flush();
 }

@@ -1,5 +1,5 @@
 // The capture and raw-processing settings of the camera backs. The application owns the one record, which
-// starts from the defaults at every run; the debug sheet edits it in place, so the order and the widths of
+// starts from the defaults at every run; the debug sheet edits a copy of it, so the order and the widths of
 // the fields are shared with that library. It has no lock: only the main thread writes, while no capture
 // runs.
 #pragma once
@@ -80,7 +80,7 @@ struct CCameraPreferences : CStreamable {
     CFileSpec m_BlackShotFile;
     bool m_bSaveRawData;
     CFileSpec m_RawDataFile;
-    std::unique_ptr<CStream> m_pRawDataStream;
+    std::shared_ptr<CStream> m_pRawDataStream;
     bool m_bSpareFlag;
     bool m_bScaleBlackByExposure;
     bool m_bCaptureVariant;

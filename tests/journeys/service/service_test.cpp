@@ -538,8 +538,8 @@ TEST_F(ServiceJourney, TheDebugSheetOfTheLoadedLibraryEditsTheCameraPreferences)
         for (const bool accepts : {false, true}) {
             user.Do(RunSetupServiceCommand);
             user.WaitUntil([] { return QApplication::activeModalWidget(); });
-            // It would see half of the changes.
-            EXPECT_FALSE(canJobDevelop());
+            // Shots go on.
+            EXPECT_TRUE(canJobDevelop() && !CBusyLock::IsBusy());
             auto* sheet = qobject_cast<QDialog*>(QApplication::activeModalWidget());
             auto* pages = sheet->findChild<QTabWidget*>();
             pages->widget(0)->findChildren<QDoubleSpinBox*>()[1]->setValue(9.5);
@@ -547,7 +547,7 @@ TEST_F(ServiceJourney, TheDebugSheetOfTheLoadedLibraryEditsTheCameraPreferences)
             pages->widget(1)->findChildren<QCheckBox*>()[1]->setChecked(false);
             pages->widget(1)->findChildren<QSpinBox*>()[1]->setValue(77);
             sheet->done(accepts);
-            user.WaitUntil([] { return !Form().IsServiceCommandRunning(); });
+            user.WaitUntilIdle();
             EXPECT_TRUE(canJobDevelop());
 
             const CCameraPreferences& record = GetCameraPreferences();
