@@ -197,7 +197,7 @@ public:
     const BackEvents& GetEvents() const { return m_events; }
     void SetRebooted(bool rebooted) { m_events.rebooted = rebooted; }
     // Until they are read, the back is sent no settings.
-    bool HasUnreadSettings() const { return m_events.remoteSetupChanged; }
+    bool HasUnreadSettings() const { return HasBankPages() && m_events.remoteSetupChanged; }
     void ClearRemoteSetupChanged() { m_events.remoteSetupChanged = false; }
     // How many shots at the camera the edition back has told of, and no longer telling of the last one.
     std::uint32_t GetRemoteShotCount() const { return m_remoteShotCount; }

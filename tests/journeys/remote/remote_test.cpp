@@ -574,15 +574,20 @@ TEST_F(RemoteJourney, ThePersonsExposureComesBackThoughTheCableWasPulledInAClien
         m_back->SetShotFilter([this](Shot&, auto&&...) { m_back->Unplug(); });
         Wish wish = IntoShoot("Vase");
         wish.m_nShutterSpeed = CodeOf(before.m_ShutterSpeeds, "1/500");
+        wish.m_sISO = "40000";
         wish.m_nCaptureType = RemoteCaptureType::kMultiShot;
         ASSERT_NE(wish.m_nShutterSpeed, before.m_nCurrentShutterSpeed);
+        const float iso = GetImageDescription()->GetISO();
         client->Send(kMultiShot, std::move(wish));
         EXPECT_NE(client->Receive()->m_lLumiVistaErrorCode, eErrorOK);
         m_back->SetShotFilter({});
         m_back->Plug();
         user.WaitUntil([] { return Form().IsCameraInUse() && Form().CanCapture(); });
+        // Its display still has the client's ISO.
+        user.WaitUntil([] { return !Flow().GetCamera()->GetProtocol()->HasUnreadSettings(); });
         user.WaitUntilIdle();
         EXPECT_EQ(GetImageDescription()->GetExposure(), before.m_nCurrentShutterSpeed);
+        EXPECT_EQ(GetImageDescription()->GetISO(), iso);
         EXPECT_EQ(GetImageDescription()->GetCaptureType(), CaptureType::kSingleShot);
     });
 }

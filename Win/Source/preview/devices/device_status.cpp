@@ -187,7 +187,9 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
         // A back that doesn't answer may still have them.
         const bool isIdle = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;
         const bool wasReplaced = status == BackStatus::kSettingsTakenOver;
-        if (isIdle || wasReplaced) GiveExposureToBack(wasReplaced);
+        // A back that has started again brings those of its display first.
+        if (wasReplaced || (isIdle && !m_pCamera->GetProtocol()->HasUnreadSettings()))
+            GiveExposureToBack(wasReplaced);
         if (isIdle && !m_pCaptureFlow->HasFailedFetch())
             m_releasedShots.clear();
         else if (isIdle)
