@@ -33,6 +33,19 @@ std::optional<UserPress> GetLastPress();
 // text. That many milliseconds after its last key a text counts as ended; a menu that was left open, after
 // half a minute.
 bool IsUserInAMove(std::uint64_t longestPause);
+// The user has asked for the program elsewhere: has started it, or opens a file from the desktop. Otherwise
+// no window comes to the front while another program has the keyboard.
+class CCallToFront {
+public:
+    CCallToFront() { ++s_calls; }
+    ~CCallToFront() { --s_calls; }
+    CCallToFront(const CCallToFront&) = delete;
+    CCallToFront& operator=(const CCallToFront&) = delete;
+    static bool IsCalled() { return s_calls > 0; }
+
+private:
+    static inline int s_calls = 0;
+};
 // Whether a window that came to the front would get the rest of it. Who is in another program's window by now
 // has ended it.
 bool WouldInterruptUser();

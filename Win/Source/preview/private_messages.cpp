@@ -97,5 +97,6 @@ void CPreviewWindow::OpenWaitingFiles() {
     if (!HasPendingFiles() || CBusyLock::IsBusy() || IsModalDialogOpen() || WouldInterruptUser()) return;
     // A progress window without a device's command; the end of the file's own would enable the main window.
     if (!GetTopLevelParent()->IsWindowEnabled()) return;
+    const CCallToFront fromDesktop;
     OpenFiles(TakePendingFiles());
 }

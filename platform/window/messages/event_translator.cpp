@@ -60,6 +60,15 @@ std::optional<UserPress> s_lastPress;
 constexpr std::uint64_t kThinkingMilliseconds = 30'000;
 int s_refusedInput = 0;
 
+// What the user has begun while a window was blocked. The rest alone would be another text, or one for
+// another field.
+struct RefusedMove {
+    HWND field;
+    HWND window;
+    std::uint64_t time;
+};
+std::optional<RefusedMove> s_refusedMove;
+
 template <class Record>
 class Nested {
 public:
@@ -98,6 +107,27 @@ NativeWindow* EnabledWindow(NativeWindow* window) {
     for (; window; window = window->Parent())
         if (!window->m_enabled) enabled = window->Parent();
     return enabled;
+}
+
+HWND TopLevelOf(const NativeWindow& window) {
+    return CWnd::FromHandle(window.m_handle)->GetTopLevelParent()->m_hWnd;
+}
+
+void NoteRefusedInput(const NativeWindow& window) {
+    ++s_refusedInput;
+    for (const NativeWindow* around = &window; around; around = around->Parent())
+        if (around->m_wantsInput && !around->m_enabled)
+            s_refusedMove = {window.m_handle, TopLevelOf(window), GetTickCount64()};
+}
+
+bool IsRestOfRefusedText(const NativeWindow& window) {
+    constexpr std::uint64_t longestPause = 1500;
+    const std::uint64_t now = GetTickCount64();
+    if (!s_refusedMove || now - s_refusedMove->time > longestPause) return false;
+    const bool isOtherField = window.m_takesInputAlways && s_refusedMove->field != window.m_handle;
+    if (isOtherField || s_refusedMove->window != TopLevelOf(window)) return false;
+    s_refusedMove->time = now;
+    return true;
 }
 
 // The shortcuts of a window around a disabled one still work, and so do those of the main window.
@@ -415,7 +445,8 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     NativeWindow* capture = NativeWindow::Find(GetCaptureHandle());
     if (!window && !capture) return false;
     NativeWindow* target = capture ? capture : EnabledWindow(window);
-    if (target != window && !capture && IsPress(*event)) ++s_refusedInput;
+    if (target != window && !capture && IsPress(*event)) NoteRefusedInput(*window);
+    if (target == window && IsPress(*event)) s_refusedMove.reset();
     // The click waits, and what is typed after it is meant for this field.
     if (target && target->m_takesInputAlways && IsPress(*event) && MessageQueue::Get().IsCollecting())
         receiver->setFocus(Qt::MouseFocusReason);
@@ -477,7 +508,7 @@ bool EventTranslator::WheelEvent(QWidget* receiver, QWheelEvent* event) {
 // Who answers a question with Return, and holds the key a little too long, doesn't mean the default button of
 // the window that comes next.
 bool EventTranslator::WasPressedElsewhere(const QKeyEvent& press, NativeWindow& window) {
-    const HWND topLevel = CWnd::FromHandle(window.m_handle)->GetTopLevelParent()->m_hWnd;
+    const HWND topLevel = TopLevelOf(window);
     const bool isRepetition =
         press.isAutoRepeat() || (m_repeatingScanCode != 0 && m_repeatingScanCode == press.nativeScanCode());
     if (press.type() == QEvent::KeyPress) m_repeatingScanCode = 0;
@@ -507,8 +538,12 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
         const bool isNew = event->type() == QEvent::KeyPress && !std::exchange(m_earlyKey.pending, false);
         // Without the event: there is nothing to type into.
         const NativeWindow* target = isNew ? ShortcutWindow(window) : nullptr;
-        if (isNew && !IsModifier(event->key())) ++s_refusedInput;
+        if (isNew && !IsModifier(event->key())) NoteRefusedInput(*window);
         if (target) HandOver({KeyMessage(target->m_handle, *event), nullptr, nullptr, s_newestKeys});
+        return true;
+    }
+    if (down && IsTyping(*event) && IsRestOfRefusedText(*window)) {
+        event->accept();
         return true;
     }
     MSG message = KeyMessage(window->m_handle, *event);
@@ -582,7 +617,12 @@ void EventTranslator::HandOverComposed(std::uint64_t latest) {
         // It would also choose the first name with that letter.
         if (receiver && IsListOfNames(*receiver) && receiver->focusProxy()) receiver = receiver->focusProxy();
         if (!receiver) continue;
-        if (const NativeWindow* window = NativeWindow::FromWidget(receiver)) {
+        if (NativeWindow* window = NativeWindow::FromWidget(receiver)) {
+            if (EnabledWindow(window) != window) {
+                NoteRefusedInput(*window);
+                continue;
+            }
+            if (IsRestOfRefusedText(*window)) continue;
             HandOver({window->m_handle, WM_DEADCHAR, 0, 0, GetTickCount(), FromQPoint(QCursor::pos())},
                      receiver, composed.event.get());
             continue;

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <memory>
+#include <string_view>
 
 static xcb_connection_t* GetConnection() {
     const auto* display = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
@@ -33,6 +34,28 @@ std::optional<Qt::MouseButtons> QueryMouseButtons() {
     buttons.setFlag(Qt::MiddleButton, pointer->mask & XCB_KEY_BUT_MASK_BUTTON_2);
     buttons.setFlag(Qt::RightButton, pointer->mask & XCB_KEY_BUT_MASK_BUTTON_3);
     return buttons;
+}
+
+static xcb_atom_t FindAtom(xcb_connection_t* connection, std::string_view name) {
+    const auto request =
+        xcb_intern_atom(connection, true, static_cast<std::uint16_t>(name.size()), name.data());
+    const std::unique_ptr<xcb_intern_atom_reply_t, decltype(&std::free)> atom(
+        xcb_intern_atom_reply(connection, request, nullptr), std::free);
+    return atom ? atom->atom : XCB_ATOM_NONE;
+}
+
+bool IsOtherProgramActive() {
+    xcb_connection_t* connection = GetConnection();
+    if (!connection) return false;
+    const xcb_setup_t* setup = xcb_get_setup(connection);
+    const auto request = xcb_get_property(connection, false, xcb_setup_roots_iterator(setup).data->root,
+                                          FindAtom(connection, "_NET_ACTIVE_WINDOW"), XCB_ATOM_WINDOW, 0, 1);
+    const std::unique_ptr<xcb_get_property_reply_t, decltype(&std::free)> property(
+        xcb_get_property_reply(connection, request, nullptr), std::free);
+    if (!property || xcb_get_property_value_length(property.get()) < int{sizeof(xcb_window_t)}) return false;
+    const xcb_window_t active = *static_cast<const xcb_window_t*>(xcb_get_property_value(property.get()));
+    // One of ours may be gone already.
+    return active != XCB_WINDOW_NONE && (active & ~setup->resource_id_mask) != setup->resource_id_base;
 }
 
 void SetActiveWindowAtOnce(QWidget* window) {

@@ -13,6 +13,10 @@ bool CanOpenXDisplay();
 // display systems.
 std::optional<Qt::MouseButtons> QueryMouseButtons();
 
+// As the desktop says: Qt learns of it only when the program looks at its events. False on any other window
+// system.
+bool IsOtherProgramActive();
+
 // Makes a window the active one before the desktop has said so; null when there is none.
 void SetActiveWindowAtOnce(QWidget* window);
 

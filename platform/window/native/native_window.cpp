@@ -18,6 +18,7 @@
 #include "platform/window/messages/message_queue.h"
 #include "platform/window/native/display_server.h"
 #include "platform/window/native/qt_convert.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -427,8 +428,21 @@ void ActivateNativeWindow(HWND handle) {
     QTimer::singleShot(kLongestChange, qApp, FollowFocusOfDisplay);
 }
 
+// When a window of ours went that the user worked in. The desktop may have chosen any other one since.
+static std::uint64_t s_wayBack = 0;
+
+void ReturnToNativeWindow(HWND handle) {
+    // A click here may be quicker than the desktop.
+    const std::uint64_t now = GetTickCount64();
+    const std::optional<UserPress> press = GetLastPress();
+    const bool isUserHere = CCallToFront::IsCalled() || now - s_wayBack < kLongestChange ||
+                            (press && now - press->time < kLongestChange);
+    if (isUserHere || !IsOtherProgramActive()) ActivateNativeWindow(handle);
+}
+
 // Before the active window goes: the desktop would choose any window next.
 void NativeWindow::MakeWayForOwner() {
+    if (GetActiveWindowHandle() == m_handle && !IsOtherProgramActive()) s_wayBack = GetTickCount64();
     if (m_owner && GetActiveWindowHandle() == m_handle) ActivateNativeWindow(m_owner);
 }
 

@@ -162,6 +162,7 @@ void CMainFrame::OnDebugLinesWaiting() {
 
 LRESULT CMainFrame::OnComeToFront() {
     if (WouldInterruptUser()) return 0;
+    const CCallToFront byUser;
     if (IsIconic()) ShowWindow(SW_RESTORE);
     BringWindowToTop();
     SetForegroundWindow();

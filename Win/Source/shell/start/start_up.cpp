@@ -52,6 +52,7 @@
 #include "platform/base/path.h"
 #include "platform/window/desktop.h"
 #include "platform/window/session.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -117,6 +118,7 @@ bool CApp::StartUp() {
     CheckRequiredFolders();
     CWnd* front = m_pMainFrame;
     if (m_pToolWindows->IsVisible(ToolWindowId::Browser)) front = m_pToolWindows->Get(ToolWindowId::Browser);
+    const CCallToFront start;
     front->BringWindowToTop();
     front->SetForegroundWindow();
     return true;
