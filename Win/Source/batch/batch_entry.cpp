@@ -47,6 +47,7 @@ void CBatchEntry::WriteTagged(CKeyCoder& coder) const {
     coder.WriteString("SetupName", GetSetupName());
     coder.WriteBool("SetupIsUserDefined", m_isUserSetup);
     coder.WriteString("ScannerModel", m_scannerModel);
+    coder.WriteString("ScannerName", m_scannerName);
     coder.WriteLong("Holder", m_holder);
     coder.WriteString("FrameName", m_frameName);
     coder.WriteDoubleArray("FrameArea", m_frameArea.data(), std::ssize(m_frameArea));
@@ -64,6 +65,7 @@ void CBatchEntry::ReadTagged(CKeyCoder& coder) {
         description.SetFrameVariant(static_cast<std::int8_t>(coder.ReadLong("FrameVariant")));
     SetSetup(coder.ReadString("SetupName"), coder.ReadBool("SetupIsUserDefined"));
     if (coder.HasKey("ScannerModel")) m_scannerModel = coder.ReadString("ScannerModel");
+    if (coder.HasKey("ScannerName")) m_scannerName = coder.ReadString("ScannerName");
     if (coder.HasKey("Holder")) m_holder = coder.ReadLong("Holder");
     if (coder.HasKey("FrameName")) m_frameName = coder.ReadString("FrameName");
     std::int32_t count = std::ssize(m_frameArea);

@@ -22,7 +22,7 @@ enum class BatchState { Waiting = 0, Scanning = 1, Done = 2, Failed = 3 };
 
 class CBatchEntry : public CStreamable {
 public:
-    // The scanner's own name, the state and the leave to replace the file are not stored.
+    // The state and the leave to replace the file are not stored.
     void WriteTagged(CKeyCoder& coder) const override;
     void ReadTagged(CKeyCoder& coder) override;
 
@@ -38,9 +38,10 @@ public:
     // Whether the connected scanner can scan it.
     bool HasFrame() const;
 
-    // Whose film and holder the settings are for. An entry of a preset has any scanner of the model, and one
-    // of an older preset any scanner.
+    // Whose film and holder the settings are for. An entry of an older preset has any scanner.
     void SetScanner(const CDevice& scanner);
+    // For an entry of a preset.
+    void AcceptAnyScannerOfModel() { m_scannerName.clear(); }
     // The entry's scanner, unless that is this one: its model, or its own name when this one has that model
     // too.
     CString GetOtherScanner(const CDevice& scanner) const;

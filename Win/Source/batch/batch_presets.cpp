@@ -39,6 +39,8 @@ void CDlgToolBatchScan::OnPresetChosen() {
     const bool wasRead = m_presets.LoadPreset(GetPresetId(), [&](CKeyCoder* archive, CStream*) {
         if (archive) entries = ReadBatchList(*archive);
     });
+    for (const auto& entry : entries)
+        entry->AcceptAnyScannerOfModel();
     if (wasRead && !entries.empty()) {
         m_entries = std::move(entries);
         m_isPreset = true;

@@ -183,16 +183,23 @@ TEST_F(BatchJourney, APresetComesBackAndItsFilesAreReplacedOnlyWithLeave) {
 }
 
 TEST_F(BatchJourney, FramesThatWaitOutliveASessionThatEndsWithoutAsking) {
+    Connect([](SimulatedDevices& devices) {
+        for (const char* serial : {"RT1", "RT2"})
+            devices.Attach<CSimulatedScanner>(ScannerSetup{.serial = serial});
+    });
     const auto loseDisplay = [this](User& user) {
         Add(user, "done.tif");
         Scan(user);
         user.Select(user.Control(Form(), kResolutionCombo), "400");
         Add(user, "waits.tif");
+        ChooseDevice(user, "RT2", kDeviceName);
         user.Do([] { std::exit(1); });
     };
     EXPECT_NONFATAL_FAILURE(Run(loseDisplay), "exit code");
     Run([&](User& user) {
         EXPECT_THAT(Column(user, OpenBatch(user), 0), ElementsAre("waits.tif"));
+        EXPECT_THAT(States(user), ElementsAre("Waiting for RT1"));
+        ChooseDevice(user, "RT1", kDeviceName);
         Scan(user);
         EXPECT_NEAR(Read("waits.tif").resolution, 400, 0.01);
     });
