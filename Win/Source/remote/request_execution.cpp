@@ -175,8 +175,7 @@ bool IsRemoteBusy() {
     const CPreviewWindow* form = GetMainPreviewWindow();
     if (!form || !form->GetCaptureFlow()) return true;
     return IsRemoteRequestRunning() || CBusyLock::IsBusy() || IsModalDialogOpen() ||
-           !form->IsWindowEnabled() || !AfxGetMainWnd()->IsWindowEnabled() || CWnd::GetCapture() ||
-           IsPrimaryButtonDown() || IsPopupOpen();
+           !form->IsWindowEnabled() || !AfxGetMainWnd()->IsWindowEnabled() || IsUserInAMove(0);
 }
 
 bool IsCaptureButtonDisabled() {
@@ -185,6 +184,8 @@ bool IsCaptureButtonDisabled() {
 }
 
 void HandleRemoteRequest(const CEventHeader& request) {
+    // One that somebody has left open was for the picture that was shown then.
+    ClosePopups();
     const std::unique_ptr<CEventHeaderResponse> response = CreateResponseTo(request);
     const RemoteResult result = ExecuteSilently(request, *response);
     response->m_lLumiVistaErrorCode = result.error;
