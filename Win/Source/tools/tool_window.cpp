@@ -100,6 +100,12 @@ CString CToolWindow::LeaveNumberField(UINT id, double low, double high) {
     return typed;
 }
 
+bool CToolWindow::GiveUpTypedText(UINT id) {
+    if (GetDlgItemText(id) == m_textBeforeTyping) return false;
+    SetDlgItemText(id, m_textBeforeTyping);
+    return true;
+}
+
 // ---- Showing and hiding
 
 void CToolWindow::SetExpanded(bool expanded, int itemId, int buttonId) {

@@ -73,6 +73,8 @@ protected:
     // When a field of a number is left. One outside the limits, typed digit by digit, gives way to what the
     // field held before. Returns what was typed, for CheckLeftField.
     CString LeaveNumberField(UINT id, double low, double high);
+    // The field gets what it held before. False when that is the same.
+    bool GiveUpTypedText(UINT id);
     // Null without a preview.
     CPreviewWindow* GetPreviewWindow() const;
 

@@ -232,6 +232,35 @@ TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
             user.WaitUntilIdle();
             EXPECT_EQ(name.GetWindowText(), "Ben");
         }
+
+        user.Click(name);
+        user.Type("Clara");
+        user.Press(VK_ESCAPE);
+        EXPECT_EQ(name.GetWindowText(), "Ben");
+        EXPECT_TRUE(Browser().IsWindowVisible());
+        user.Press(VK_ESCAPE);
+        EXPECT_FALSE(Browser().IsWindowVisible());
+    });
+}
+
+TEST_F(BrowserJourney, ATextWhoseBeginningWasRefusedIsRefusedWhole) {
+    Run([&](User& user) {
+        CWnd& width = user.Control(Form(), FormItem::kWidth);
+        const CString before = width.GetWindowText();
+        const auto typeAtEndOfShot = [&](const char* refused, const char* rest) {
+            user.Click(width);
+            user.Press('A', User::kControl);
+            user.Do([&] {
+                {
+                    const CInputBlock shot(&Form());
+                    QTest::keyClicks(QApplication::focusWidget(), refused);
+                }
+                QTest::keyClicks(QApplication::focusWidget(), rest);
+            });
+            return width.GetWindowText();
+        };
+        EXPECT_EQ(typeAtEndOfShot("20", ".5"), before);
+        EXPECT_EQ(typeAtEndOfShot("", "7"), "7");
     });
 }
 

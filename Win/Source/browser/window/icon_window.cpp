@@ -275,6 +275,11 @@ void CIconWindow::MakeRoomForIcons() {
     MoveWindow(place);
 }
 
+// The next pictures don't get a name that the user has given up.
+void CIconWindow::OnCancel() {
+    if (!IsFocusWindow(&m_nameEdit) || !GiveUpTypedText(kNewImageNameEdit)) CToolWindow::OnCancel();
+}
+
 void CIconWindow::OnNameTyped() {
     if (GetPreviewWindow()) GetPreviewWindow()->SettleNames();
 }

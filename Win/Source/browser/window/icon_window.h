@@ -56,6 +56,7 @@ public:
     bool OnInitDialog() override;
     bool PreTranslateMessage(MSG* message) override;
     bool HandleKeyDown(MSG* message) override;
+    void OnCancel() override;
     bool IsTextInputFocused() const override;
 
 protected:
