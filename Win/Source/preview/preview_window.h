@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -23,6 +24,7 @@
 #include "Win/Source/tools/tool_kind.h"
 #include "engine/capture/flow/neutral_gains.h"
 #include "engine/foundation/streams/file_spec.h"
+#include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/source/scan_status.h"
 #include "platform/base/file_system.h"
 #include "platform/window/frames/view.h"
@@ -36,11 +38,11 @@ class CDeviceListDialog;
 class CDeviceManagerPC;
 class CFormControls;
 class CImageDIB;
-class CImageDescription;
 class CImageSetting;
 class COleDataObject;
 class CPreview;
 class CPreviewUpdater;
+class CSourceInfo;
 class CThumbnailHandlerPC;
 class CToolManager;
 enum class BackType : std::int32_t;
@@ -100,7 +102,9 @@ public:
     bool IsCurrentDeviceHardware(bool rejectVirtual) const;
     // What the user does to a picture is for the next ones of its own back only.
     bool IsBackOfImageConnected() const;
-    // Whether a stored capture is shown that a back of another model has taken.
+    // Whether a stored capture is shown that this very back has taken, maybe long ago, or one of another
+    // model.
+    bool IsPictureOfConnectedBack() const;
     bool IsPictureOfOtherModel() const;
     // Replaces the device manager, searches again and brings the form into line with the result.
     void ReInititializeDeviceManager(bool keepCurrent);
@@ -461,6 +465,7 @@ private:
     void UseSettingsOfBack();
     // Another back is held otherwise.
     void StraightenNextImage();
+    std::optional<CSourceInfo> ReadSourceOfShownCapture() const;
     void ChooseFirstCameraBody();
     void SyncCameraBody();
     void CreatePreviewView();
@@ -602,9 +607,10 @@ private:
     bool m_isFetching = false;
     // Of new captures, as it stood when nobody was typing.
     std::string m_finishedName;
-    // The person's, after a client's shot. A back that holds another picture takes no settings, and would
-    // tell of the client's as if somebody had chosen them there.
-    std::unique_ptr<CImageDescription> m_exposureForBack;
+    // The person's, after a client's shot, by the back's serial number. One that holds another picture, or
+    // has lost its cable, takes no settings, and would tell of the client's as if somebody had chosen them
+    // there.
+    std::map<std::uint32_t, CImageDescription> m_exposuresForBacks;
     void GiveExposureToBack(bool wasReplaced);
     // That one in the midst of the next name, else empty.
     std::string GetFormerName() const;

@@ -252,6 +252,8 @@ public:
     // Returns when a stored capture has its full-size image. A progress that is running gets its first half.
     ProcessResult ProcessFileNow(CProgress& progress, const CFileSpec& file);
 
+    bool IsOfConnectedBack(const CSourceInfo& source) const;
+
     // Fills the preview buffer from the file.
     void StartFullImageReader(const CFileSpec& file);
     bool IsFullImageReaderRunning() const;
@@ -546,7 +548,6 @@ private:
     void KeepCustomFrame(FrameId chosen);
 
     void ApplyFileSetting(CRawImageFile& file, std::int16_t index);
-    bool IsOfConnectedBack(const CSourceInfo& source) const;
     // All but the settings. Afterwards the file is closed.
     bool LoadPicture(CRawImageFile& file);
     // In the background.

@@ -485,6 +485,8 @@ TEST_F(CameraJourney, AShownPictureKeepsItsCropAndWhiteBalanceWhenAnotherBackTak
         WaitForBack(user);
         Press(user, kCaptureButton);
         CropToChart(user, PlaceOnSensor);
+        const CFileSpec first = Flow().GetCurrentImageSpec();
+        const std::uint32_t serial = m_back->GetSerial();
         const double width = GetImageDescription()->GetCropWidth();
         Press(user, kNeutralPicker);
         user.Click(View(), ToView(PlaceOnSensor(GetChartPatch(0).centre)));
@@ -506,6 +508,14 @@ TEST_F(CameraJourney, AShownPictureKeepsItsCropAndWhiteBalanceWhenAnotherBackTak
         CropToChart(user, PlaceOnSensor);
         Press(user, kCaptureButton);
         EXPECT_TRUE(View().HasCrop());
+        // The first back goes on as with its own picture.
+        user.Do([&] { m_back->BecomeAnother(serial); });
+        user.WaitUntil([] { return !Form().IsCameraInUse(); });
+        WaitForBack(user);
+        user.Do([&] { Form().ShowImage(first); });
+        WaitForPicture(user);
+        Press(user, kCaptureButton);
+        EXPECT_NEAR(GetImageDescription()->GetCropWidth(), width, 0.01);
     });
 }
 

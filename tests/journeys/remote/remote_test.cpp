@@ -571,24 +571,38 @@ TEST_F(RemoteJourney, ThePersonsExposureComesBackThoughTheCableWasPulledInAClien
         StartServer(user);
         const auto client = Call(user);
         const CEventGetCameraSetupResponse before = GetSetup(*client);
-        m_back->SetShotFilter([this](Shot&, auto&&...) { m_back->Unplug(); });
-        Wish wish = IntoShoot("Vase");
-        wish.m_nShutterSpeed = CodeOf(before.m_ShutterSpeeds, "1/500");
-        wish.m_sISO = "40000";
-        wish.m_nCaptureType = RemoteCaptureType::kMultiShot;
-        ASSERT_NE(wish.m_nShutterSpeed, before.m_nCurrentShutterSpeed);
         const float iso = GetImageDescription()->GetISO();
-        client->Send(kMultiShot, std::move(wish));
-        EXPECT_NE(client->Receive()->m_lLumiVistaErrorCode, eErrorOK);
-        m_back->SetShotFilter({});
-        m_back->Plug();
-        user.WaitUntil([] { return Form().IsCameraInUse() && Form().CanCapture(); });
-        // Its display still has the client's ISO.
-        user.WaitUntil([] { return !Flow().GetCamera()->GetProtocol()->HasUnreadSettings(); });
-        user.WaitUntilIdle();
-        EXPECT_EQ(GetImageDescription()->GetExposure(), before.m_nCurrentShutterSpeed);
-        EXPECT_EQ(GetImageDescription()->GetISO(), iso);
-        EXPECT_EQ(GetImageDescription()->GetCaptureType(), CaptureType::kSingleShot);
+        const std::uint32_t serial = m_back->GetSerial();
+        const auto waitForBack = [&user] {
+            user.WaitUntil([] { return Form().IsCameraInUse() && Form().CanCapture(); });
+            // Its display still has the client's ISO.
+            user.WaitUntil([] { return !Flow().GetCamera()->GetProtocol()->HasUnreadSettings(); });
+            user.WaitUntilIdle();
+        };
+        for (const bool isAnotherUsedMeanwhile : {false, true}) {
+            SCOPED_TRACE(isAnotherUsedMeanwhile);
+            m_back->SetShotFilter([this](Shot&, auto&&...) { m_back->Unplug(); });
+            Wish wish = IntoShoot("Vase");
+            wish.m_nShutterSpeed = CodeOf(before.m_ShutterSpeeds, "1/500");
+            wish.m_sISO = "40000";
+            wish.m_nCaptureType = RemoteCaptureType::kMultiShot;
+            ASSERT_NE(wish.m_nShutterSpeed, before.m_nCurrentShutterSpeed);
+            client->Send(kMultiShot, std::move(wish));
+            EXPECT_NE(client->Receive()->m_lLumiVistaErrorCode, eErrorOK);
+            m_back->SetShotFilter({});
+            user.WaitUntil([] { return !Form().IsCameraInUse(); });
+            if (isAnotherUsedMeanwhile) {
+                m_back->BecomeAnother(4711);
+                waitForBack();
+                m_back->Unplug();
+                user.WaitUntil([] { return !Form().IsCameraInUse(); });
+            }
+            m_back->BecomeAnother(serial);
+            waitForBack();
+            EXPECT_EQ(GetImageDescription()->GetExposure(), before.m_nCurrentShutterSpeed);
+            EXPECT_EQ(GetImageDescription()->GetISO(), iso);
+            EXPECT_EQ(GetImageDescription()->GetCaptureType(), CaptureType::kSingleShot);
+        }
     });
 }
 

@@ -286,6 +286,7 @@ void CPreviewWindow::BeginNewImage() {
     const bool camera = IsCameraMode();
     const bool hasForeignSettings = HasForeignSettings();
     const bool isPictureOfOther = IsPictureOfOtherModel();
+    const bool isOtherBack = camera && !IsBackOfImageConnected() && !IsPictureOfConnectedBack();
     if (m_pCaptureFlow->IsCurrentImageSet()) {
         const CFileSpec shown = m_pCaptureFlow->GetCurrentImageSpec();
         m_pCaptureFlow->StopFullImageReader();
@@ -294,7 +295,6 @@ void CPreviewWindow::BeginNewImage() {
     }
     SetImageTitle("");
     m_isTakenForClient = IsRemoteRequestRunning();
-    const bool isOtherBack = camera && !IsBackOfImageConnected();
     const bool hasForeignCrop = hasForeignSettings || isOtherBack || isPictureOfOther;
     m_backOfImage = GetApp()->GetPreferences()->GetBackOfSettings();
     if (camera && hasForeignCrop) GetImageDescription()->DropCrop();

@@ -1,11 +1,14 @@
 // The camera's settings as remote clients read and change them: the Type combo's, and the exposure window's.
 
 #include "Win/Cross/Source/camera/camera_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/remote/events.h"
+#include "Win/Source/shell/app.h"
 #include "Win/Source/tools/exposure/exposure_window.h"
 #include "engine/camera/camera.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_description.h"
 
@@ -140,16 +143,23 @@ void CPreviewWindow::RestoreCameraSetup(RemoteCaptureType type, const CImageDesc
     SetRemoteShutterSpeed(exposure.GetExposure(), ignored);
     SetRemoteAperture(exposure.GetAperture(), ignored);
     SetRemoteISO(exposure.GetISO(), ignored);
-    m_exposureForBack = std::make_unique<CImageDescription>(exposure);
+    m_exposuresForBacks.insert_or_assign(GetApp()->GetPreferences()->GetBackOfSettings(), exposure);
     GetImageDescription()->TakeOverExposure(exposure);
 }
 
 void CPreviewWindow::GiveExposureToBack(bool wasReplaced) {
-    const std::unique_ptr<CImageDescription> exposure = std::exchange(m_exposureForBack, nullptr);
-    if (!exposure || !m_pCamera) return;
+    const auto found = m_exposuresForBacks.find(GetApp()->GetPreferences()->GetBackOfSettings());
+    if (!m_pCamera || found == m_exposuresForBacks.end()) return;
+    // The last status may be from before its cable was pulled. A back that has started again brings the
+    // settings of its display first.
+    CCameraBackProtocol& back = *m_pCamera->GetProtocol();
+    BackStatusReport report;
+    if (!wasReplaced && (back.GetStatus(0, report) != BackResult::kOK || back.HasUnreadSettings())) return;
+    const CImageDescription exposure = found->second;
+    m_exposuresForBacks.erase(found);
     // Otherwise the person may have chosen another one since.
     CImageDescription& description = *GetImageDescription();
-    if (wasReplaced) description.TakeOverExposure(*exposure);
+    if (wasReplaced) description.TakeOverExposure(exposure);
     if (m_pCamera->BodyHasShutterControl()) m_pCamera->SetShutterIndex(description.GetExposure());
     if (m_pCamera->BodyHasApertureControl()) m_pCamera->SetAperture(description.GetAperture());
     m_pCamera->SetExposureScale(description.GetISO());

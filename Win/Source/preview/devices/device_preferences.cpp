@@ -101,17 +101,25 @@ bool CPreviewWindow::IsBackOfImageConnected() const {
     return !preferences || m_backOfImage == preferences->GetBackOfSettings();
 }
 
-bool CPreviewWindow::IsPictureOfOtherModel() const try {
-    if (!IsCameraMode() || !m_pCaptureFlow->IsCurrentImageReal()) return false;
-    const std::optional<CSourceInfo> source =
-        CRawImageFile(m_pCaptureFlow->GetCurrentImageSpec()).ReadSourceInfo();
+std::optional<CSourceInfo> CPreviewWindow::ReadSourceOfShownCapture() const try {
+    if (!IsCameraMode() || !m_pCaptureFlow->IsCurrentImageReal()) return std::nullopt;
+    return CRawImageFile(m_pCaptureFlow->GetCurrentImageSpec()).ReadSourceInfo();
+} catch (const std::exception&) {
+    // Its file has gone.
+    return std::nullopt;
+}
+
+bool CPreviewWindow::IsPictureOfConnectedBack() const {
+    const std::optional<CSourceInfo> source = ReadSourceOfShownCapture();
+    return source && m_pCaptureFlow->IsOfConnectedBack(*source);
+}
+
+bool CPreviewWindow::IsPictureOfOtherModel() const {
+    const std::optional<CSourceInfo> source = ReadSourceOfShownCapture();
     const CRawCaptureInfo* const capture = source ? source->GetCaptureInfo() : nullptr;
     const std::int32_t model = m_pCamera->GetProtocol()->GetBackModel();
     return capture && capture->m_nModelCode != kModelUnknown && model != kModelUnknown &&
            capture->m_nModelCode != model;
-} catch (const std::exception&) {
-    // Its file has gone.
-    return false;
 }
 
 void CPreviewWindow::RememberCurrentDevice() {

@@ -115,7 +115,9 @@ void CPreviewWindow::ReadSettingsOfBack() {
     CCameraBackProtocol& back = *m_pCamera->GetProtocol();
     constexpr int mostPolls = 4;
     for (int poll = 0; poll < mostPolls && IsCameraMode() && back.HasUnreadSettings(); ++poll) {
-        if (PollDeviceStatus() == BackStatus::kImageWaiting) back.KeepWaitingImage();
+        const BackStatus status = PollDeviceStatus();
+        if (status == BackStatus::kImageWaiting) back.KeepWaitingImage();
+        if (status == BackStatus::kSettingsTakenOver) GiveExposureToBack(true);
     }
 }
 
@@ -187,9 +189,7 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
         // A back that doesn't answer may still have them.
         const bool isIdle = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;
         const bool wasReplaced = status == BackStatus::kSettingsTakenOver;
-        // A back that has started again brings those of its display first.
-        if (wasReplaced || (isIdle && !m_pCamera->GetProtocol()->HasUnreadSettings()))
-            GiveExposureToBack(wasReplaced);
+        if (isIdle || wasReplaced) GiveExposureToBack(wasReplaced);
         if (isIdle && !m_pCaptureFlow->HasFailedFetch())
             m_releasedShots.clear();
         else if (isIdle)
