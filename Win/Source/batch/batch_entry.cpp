@@ -92,12 +92,27 @@ std::int64_t CBatchEntry::GetByteSize() const {
     return GetDescription().GetByteSize(m_settings.GetCorrection()->GetMode());
 }
 
+bool CBatchEntry::HasArea(const FrameFormat& frame) const {
+    const auto isSame = [](double left, double right) { return std::abs(left - right) < 0.001; };
+    return std::ranges::equal(GetArea(frame), m_frameArea, isSame);
+}
+
 const FrameFormat* CBatchEntry::FindFrame() const {
     const FrameFormat* frame = GetFrameManager().FindFrame(GetDescription().GetFrame(), false);
-    if (!frame || m_frameName.empty() || frame->name == m_frameName) return frame;
     // It may have got another name since.
-    const auto isSame = [](double left, double right) { return std::abs(left - right) < 0.001; };
-    return std::ranges::equal(GetArea(*frame), m_frameArea, isSame) ? frame : nullptr;
+    return !frame || m_frameName.empty() || frame->name == m_frameName || HasArea(*frame) ? frame : nullptr;
+}
+
+bool CBatchEntry::IsCropOfFormerFrame() const {
+    const FrameFormat* frame = FindFrame();
+    if (!frame || m_frameName.empty() || HasArea(*frame)) return false;
+    const auto isSide = [this](double length) {
+        return std::ranges::any_of(m_frameArea, [&](double side) { return std::abs(side - length) < 0.02; });
+    };
+    const CImageDescription& description = GetDescription();
+    const bool isWhole = description.GetCropLeft() == 0 && description.GetCropTop() == 0 &&
+                         isSide(description.GetCropRight()) && isSide(description.GetCropBottom());
+    return !isWhole;
 }
 
 bool CBatchEntry::HasFrame() const {

@@ -35,6 +35,9 @@ public:
     std::int64_t GetByteSize() const;
     // Null when the user has deleted it, also when another one has its number by now.
     const FrameFormat* FindFrame() const;
+    // The user has moved the frame since, or given it another size, and the crop would lie elsewhere on the
+    // film. The whole frame is scanned as it is now.
+    bool IsCropOfFormerFrame() const;
     // Whether the connected scanner can scan it.
     bool HasFrame() const;
 
@@ -84,6 +87,8 @@ public:
     void Restore(const Outcome& outcome);
 
 private:
+    bool HasArea(const FrameFormat& frame) const;
+
     CImageSetting m_settings{std::make_unique<CImageCorrection>(), std::make_unique<CImageDescription>()};
     bool m_isUserSetup = false;
     // The custom frame as it was. No name for a built-in one, and in older presets.

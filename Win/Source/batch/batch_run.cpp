@@ -221,6 +221,9 @@ void CBatchRun::Scan(CBatchEntry& entry) try {
     (void)GetDeviceScanner()->EnsureConnected();
     if (!entry.HasFrame() || IsInOtherHolder(entry))
         return entry.SetFailed(GetLocalizedString("The scanner has no such frame", 62009));
+    if (entry.IsCropOfFormerFrame())
+        return entry.SetFailed(
+            GetLocalizedString("The frame has been changed: show this and update it", 62290));
     if (!GetDeviceScanner()->IsCropInFrame(entry.GetDescription()))
         return entry.SetFailed(GetLocalizedString("The crop lies outside the frame", 62217));
     if (!entry.HasFileAsNoted())

@@ -100,13 +100,13 @@ std::int32_t CCamera::CountWaitingPictures() {
 }
 
 std::optional<std::int32_t> CCamera::CountPicturesMeanwhile(bool isFetching) {
-    if (GetBackType() != BackType::kBank || (!isFetching && IsBusy())) return std::nullopt;
-    if (m_pProtocol->IsReading()) {
-        if (!isFetching) return std::nullopt;
-        return m_pProtocol->GetLastImageCount();
+    if (GetBackType() != BackType::kBank) return std::nullopt;
+    if (!isFetching) {
+        if (IsBusy() || m_pProtocol->IsReading()) return std::nullopt;
+        return CountWaitingPictures();
     }
-    // The back has let go of it before its file is listed.
-    return CountWaitingPictures() + (isFetching && !IsBusy() ? 1 : 0);
+    if (!m_pProtocol->IsReading()) static_cast<void>(CountWaitingPictures());
+    return m_pProtocol->TakeImageCount();
 }
 
 bool CCamera::PassOverWaitingPicture() {

@@ -223,8 +223,11 @@ public:
     // True when an image was found. With `readyOnly` it is only announced in the status.
     bool SelectNextStoredImage(bool readyOnly);
     std::int32_t CountStoredImages();
-    // As the back last told it. During a transfer it does so with each part.
-    std::int32_t GetLastImageCount() const { return m_lastImageCount; }
+    // With the one that is being fetched, of which the back may have let go already. During a transfer the
+    // back tells it with each part, and null stands for nothing new since the last call.
+    std::optional<std::int32_t> TakeImageCount();
+    // The next fetch begins.
+    void ForgetFetchedImage() { m_fetchedImage.reset(); }
     void DiscardStoredImages();
     // Has the status announce a picture that was taken at the camera and waits in a bank back, after shots
     // have ended its announcement. Frees what is left of these shots. Null when the back doesn't tell, or is
@@ -576,6 +579,10 @@ private:
     std::array<std::uint32_t, 17> m_imageIds{};
     std::int32_t m_selectedSlot = -1;
     std::int32_t m_lastImageCount = 0;
+    // Told since the last TakeImageCount().
+    bool m_isImageCountNew = false;
+    std::optional<std::uint32_t> m_fetchedImage;
+    bool m_isFetchedImageThere = false;
     // Of the host's own shots and of fetched pictures. What is left of these only takes up a bank back's
     // slots.
     std::vector<std::uint32_t> m_unwantedIds;

@@ -42,8 +42,17 @@ std::vector<std::uint8_t> MakeIdRecords(std::span<const StoredImageId> ids) {
 std::optional<CModePageMemory> CCameraBackProtocol::ReadMemoryPage() {
     CModePageMemory page(m_Ident.slotCount);
     if (!Is(BackType::kBank) || ReadModePage(page) != BackResult::kOK) return std::nullopt;
-    m_lastImageCount = static_cast<std::int32_t>(std::ranges::count_if(page.GetSlots(), &Slot::HasImage));
+    const auto slots = page.GetSlots();
+    m_lastImageCount = static_cast<std::int32_t>(std::ranges::count_if(slots, &Slot::HasImage));
+    m_isImageCountNew = true;
+    m_isFetchedImageThere = std::ranges::any_of(
+        slots, [this](const Slot& slot) { return slot.HasImage() && slot.id.image == m_fetchedImage; });
     return page;
+}
+
+std::optional<std::int32_t> CCameraBackProtocol::TakeImageCount() {
+    if (!std::exchange(m_isImageCountNew, false)) return std::nullopt;
+    return m_lastImageCount + (m_fetchedImage && !m_isFetchedImageThere ? 1 : 0);
 }
 
 BackResult CCameraBackProtocol::FreeHeldSlots() {
@@ -82,6 +91,8 @@ bool CCameraBackProtocol::SelectNextStoredImage(bool readyOnly) {
     m_events.remoteExposure = readyOnly && slot >= 0;
     if (slot < 0 || readyOnly) return slot >= 0;
     SelectSlot(slot, page->GetSlot(slot).id.image, true);
+    m_fetchedImage = m_imageIds[0];
+    m_isFetchedImageThere = true;
     m_events.previewReady = false;
     m_shotStart = m_shotEnd = GetTickCount();
     return true;

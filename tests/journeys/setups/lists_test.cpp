@@ -538,6 +538,29 @@ TEST_F(BatchJourney, AFrameIsScannedWhenItsHolderIsReadAtTheSecondTry) {
     });
 }
 
+TEST_F(BatchJourney, ACropIsNotScannedElsewhereWhenItsFrameWasMoved) {
+    Run([&](User& user) {
+        Preferences().SetAutoFrame(false);
+        CFrameManager& frames = GetFrameManager();
+        const FrameId plate = frames.SetCustomFrame(kFrameTransmission, kNoFrame, 1, 5.2f, 5.8f, "Plate");
+        user.Do([&] { Form().SelectFrame(plate); });
+        Press(user, kCaptureButton);
+        user.Drag(View(), ToView({0.2, 0.3}), ToView({0.6, 0.8}));
+        WaitForPicture(user);
+        Add(user, "detail.tif");
+        EXPECT_EQ(frames.SetCustomFrame(kFrameTransmission, plate, 1.5f, 5.2f, 5.8f, "Plate"), plate);
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre(HasSubstr("The frame has been changed")));
+        ClickRow(user, OpenBatch(user), "detail.tif");
+        Push(user, OpenBatch(user), "Show");
+        user.WaitUntil([] { return !CBusyLock::IsBusy(); });
+        WaitForPicture(user);
+        Push(user, OpenBatch(user), "Update");
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done"));
+    });
+}
+
 TEST_F(BatchJourney, ACustomFrameThatHasChangedIsNeverScannedWrongly) {
     Run([&](User& user) {
         Preferences().SetAutoFrame(false);

@@ -18,6 +18,7 @@
 #include "Win/Source/shell/app.h"
 #include "common/scope_exit.h"
 #include "common/scoped_value.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
@@ -186,6 +187,7 @@ void CPreviewWindow::FetchReleasedShot() {
     const CaptureDestination current = Companions::GetDestination();
     m_destinationAtLook = current;
     const ScopedValue fetching(m_isFetching, true);
+    m_pCamera->GetProtocol()->ForgetFetchedImage();
     if (m_releasedShots.empty()) m_releasedShots.push_back({current});
     SettleNames();
     CaptureDestination taken = m_releasedShots.front().destination;
