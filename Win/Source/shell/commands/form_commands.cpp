@@ -175,7 +175,8 @@ CString DescribeEnd(DiagnosticsResult result) {
 void OnHardwareTest(Form& form) {
     const char* const question = GetLocalizedString(
         "The test takes some minutes, and writes to the camera back's memory and disk. The back must stay "
-        "connected and switched on until the test says that it has ended. Do you want to start it?",
+        "connected and switched on until the test says that it has ended, and what is taken with the camera "
+        "before that is lost. Do you want to start it?",
         64602);
     // Its report is its only result.
     const CString folder = GetLogFolder(true);
