@@ -41,6 +41,7 @@ struct BankImage {
     // On a disk of the computer, not in the back.
     bool isFile;
     CDateTime fileDate;
+    bool isApproved;
     // Empty for a file that is none of a back's.
     std::optional<CY58_ImageData> record;
 };
@@ -122,12 +123,14 @@ private:
     // Copies, since the progress lets the model change.
     std::vector<BankImage> ListImages() const {
         std::vector<BankImage> images;
-        for (const auto& image : m_bank.m_FullList) {
+        // What a search hides isn't meant.
+        for (CRawImageFile* image : m_bank.m_VisibleList) {
             if (!m_bank.MatchesTransferScope(m_options.scope, *image)) continue;
             const auto* record = dynamic_cast<const CY58_ImageData*>(image->GetImageRecord());
             images.push_back({image->GetFileSpec(), image->GetBaseName(), image->GetCaptureIdentity(),
                               image->GetCaptureDate(), image->GetFileKind() != RawFileKind::kBackImage,
-                              image->GetFileDate(), record ? std::optional(*record) : std::nullopt});
+                              image->GetFileDate(), image->IsApproved(),
+                              record ? std::optional(*record) : std::nullopt});
         }
         return images;
     }
@@ -244,6 +247,8 @@ private:
         if (CRawImageFile* image = m_folder.FindImage(file)) {
             image->SetCaptureIdentity(source.identity);
             image->SetCaptureDate(source.captured);
+            // The back doesn't keep it.
+            if (source.isApproved) static_cast<void>(image->SetApproved(true));
             image->InvalidateThumbnail();
         }
     }

@@ -161,8 +161,8 @@ bool CThumbnailHandler::MatchesTransferScope(JobScope scope, CRawImageFile& imag
 }
 
 bool CThumbnailHandler::HasImagesToTransfer(JobScope scope) const {
-    return std::ranges::any_of(m_FullList,
-                               [&](const auto& image) { return MatchesTransferScope(scope, *image); });
+    return std::ranges::any_of(m_VisibleList,
+                               [&](CRawImageFile* image) { return MatchesTransferScope(scope, *image); });
 }
 
 CFileSpec CThumbnailHandler::GetBackDeviceProfile(std::int32_t serial) {

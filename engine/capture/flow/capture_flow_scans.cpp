@@ -131,8 +131,11 @@ std::optional<std::int32_t> CCaptureFlow::ReadHolder() {
 
 bool CCaptureFlow::HasOtherHolderThanPreview() {
     if (m_holderOfPreview == 0) return false;
-    const std::int32_t holder = ReadHolder().value_or(0);
-    return holder != 0 && holder != m_holderOfPreview;
+    std::optional<std::int32_t> holder = ReadHolder();
+    // A scan that follows tells why a scanner that has gone doesn't scan.
+    if (!holder && !GetFilmScanner()->EnsureConnected()) return false;
+    if (!holder) holder = ReadHolder();
+    return !holder || (*holder != 0 && *holder != m_holderOfPreview);
 }
 
 ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent) {

@@ -1,6 +1,7 @@
 #include "platform/window/dialogs/file_dialog.h"
 
 #include <QAbstractItemView>
+#include <QAction>
 #include <QComboBox>
 #include <QCompleter>
 #include <QDialogButtonBox>
@@ -15,6 +16,7 @@
 #include <QMessageBox>
 #include <QMimeDatabase>
 #include <QPushButton>
+#include <QShortcut>
 #include <QSignalBlocker>
 #include <QTreeView>
 #include <algorithm>
@@ -188,6 +190,7 @@ public:
         }
         Propose();
         FitColumns(*this);
+        LeaveFilesAlone();
         if (auto* types = findChild<QComboBox*>(QStringLiteral("fileTypeCombo")))
             types->installEventFilter(this);
         QObject::connect(this, &QFileDialog::filterSelected, this, [this] { TakeTypeIntoName(); });
@@ -261,6 +264,16 @@ protected:
     }
 
 private:
+    // Qt's dialog would delete a whole folder for good, and move it into another one when the mouse slips.
+    void LeaveFilesAlone() const {
+        for (const char* list : {"listView", "treeView"})
+            if (auto* view = findChild<QAbstractItemView*>(list))
+                view->setDragDropMode(QAbstractItemView::NoDragDrop);
+        if (auto* command = findChild<QAction*>(QStringLiteral("qt_delete_action")))
+            command->setVisible(false);
+        for (QShortcut* key : findChildren<QShortcut*>())
+            if (key->key() == QKeySequence(QKeySequence::Delete)) key->setEnabled(false);
+    }
     // Null where the dialog is not Qt's own.
     QLineEdit* GetNameField() const { return findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); }
 

@@ -119,6 +119,23 @@ TEST_F(BankJourney, ABanksImagesAreFetchedOnceAndDeletedOnlyWhenTheyHaveArrived)
     });
 }
 
+TEST_F(BankJourney, OnlyWhatASearchShowsIsLoadedAndItStaysApproved) {
+    Attach<CSimulatedBankBack>({{"Lake1"}, {"Fair2"}, {"Lake3"}});
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        SelectOnly(bank, {"Lake3"});
+        PressInImport(user, "Approve");
+        user.Enter(user.Control(Import(), 1014), "Lake");
+        user.Press(VK_RETURN);
+        user.WaitUntil([&] { return List(bank).size() == 2; });
+        Transfer(user, "All", true);
+        EXPECT_THAT(ListDisk(HostInFolder("")), ElementsAre("Lake 0001.qvx", "Lake 0003.qvx"));
+        EXPECT_EQ(CountStored(), 1U);
+        EXPECT_FALSE(Folder().FindImage(InFolder("Lake 0001.qvx"))->IsApproved());
+        EXPECT_TRUE(CRawImageFile(InFolder("Lake 0003.qvx")).ReadSourceInfo()->GetApproved());
+    });
+}
+
 TEST_F(BankJourney, ABackThatWasUnpluggedBesideAnotherDeviceShowsItsImagesOnDemand) {
     Connect([this](SimulatedDevices& devices) {
         devices.Attach<CSimulatedScanner>();

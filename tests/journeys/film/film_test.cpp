@@ -327,9 +327,16 @@ TEST_F(FilmJourney, TheNextFilmIsNotScannedAsTheOneThatIsShown) {
             m_scanner->Load(Holder::Strip24x36x4, Film::Slide);
             Press(user, kCaptureButton);
             m_scanner->Load(Holder::Medium60x60, Film::Slide);
-            user.ExpectBox("Another holder");
-            SaveAs(user, "next.tif");
-            EXPECT_FALSE(FileOrFolderExists(InHome("next.tif")));
+            for (const bool isDisturbed : {false, true}) {
+                constexpr std::uint8_t read = 0x28;
+                if (isDisturbed) {
+                    m_scanner->Inject({.kind = Fault::Kind::SenseError, .opcode = read});
+                    user.ExpectBox("reported error");
+                }
+                user.ExpectBox("Another holder");
+                SaveAs(user, "next.tif");
+                EXPECT_FALSE(FileOrFolderExists(InHome("next.tif"))) << isDisturbed;
+            }
             Press(user, kCaptureButton);
             SaveAs(user, "next.tif");
             EXPECT_TRUE(FileOrFolderExists(InHome("next.tif")));

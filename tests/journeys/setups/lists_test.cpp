@@ -726,8 +726,10 @@ TEST_F(BatchJourney, TasksShowTheirResultsAndABatchAfterAStoredImageScansTheFilm
         user.Do([&] {
             const CFileSpec missing = MakeFileSpec(InHome("missing.qvx"));
             Flow().QueueSaveTask(missing, MakeFileSpec(InHome("lost.tif")), nullptr, {});
+            tasks.SendMessage(WM_CLOSE);
         });
         user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
+        user.WaitUntil([&] { return tasks.IsWindowVisible(); });
         // A failure stays until it alone is left.
         Push(user, tasks, "Clear Finished");
         EXPECT_THAT(Column(user, tasks, 0), ElementsAre(HasSubstr("lost")));

@@ -1,6 +1,7 @@
 // The desktop's own dialogs, with what a user does in them.
 #include <gmock/gmock.h>
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QColorDialog>
 #include <QCompleter>
@@ -12,6 +13,7 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
 
 #include "platform/base/path.h"
@@ -267,6 +269,35 @@ TEST_F(FileDialogTest, ATypedPathStaysWholeWhenSaveIsClicked) {
     });
     ASSERT_EQ(dialog.DoModal(), static_cast<int>(IDOK));
     EXPECT_EQ(dialog.GetPathName(), Path("inside\\new.tif"));
+}
+
+TEST_F(FileDialogTest, ItsListDeletesAndMovesNothing) {
+    bool hasAsked = false;
+    QTimer::singleShot(50, [&] {
+        auto* shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(shown);
+        for (const char* name : {"listView", "treeView"}) {
+            auto* list = shown->findChild<QAbstractItemView*>(name);
+            EXPECT_EQ(list->dragDropMode(), QAbstractItemView::NoDragDrop);
+            if (!list->isVisible()) continue;
+            const auto first = [list] { return list->model()->index(0, 0, list->rootIndex()); };
+            ASSERT_TRUE(QTest::qWaitFor([&] { return first().isValid(); }));
+            list->setCurrentIndex(first());
+            list->setFocus();
+            QTimer::singleShot(100, [&] {
+                auto* question = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+                hasAsked = question;
+                if (question) question->reject();
+            });
+            QTest::keyClick(list, Qt::Key_Delete);
+            QTest::qWait(200);
+        }
+        shown->reject();
+    });
+    CFileDialog dialog(true, "", "", 0, kFilter);
+    dialog.m_initialFolder = Path("");
+    EXPECT_EQ(dialog.DoModal(), static_cast<int>(IDCANCEL));
+    EXPECT_FALSE(hasAsked);
 }
 
 TEST(ColourDialog, StartsWithItsColourAndKeepsMixedOnes) {

@@ -10,7 +10,7 @@ class CTaskWindow : public CTableWindow {
 public:
     using CTableWindow::CTableWindow;
 
-    // While nobody sees it, there is nothing to do.
+    // Shows the window when a job has failed that nobody has seen fail.
     void RefreshTaskList();
 
     bool OnInitDialog() override;
@@ -30,4 +30,7 @@ private:
     void OnCancelTask();
     void OnCancelAll();
     void OnClearFinished();
+
+    // Jobs run in the order of their numbers.
+    std::uint32_t m_lastFailureShown = 0;
 };
