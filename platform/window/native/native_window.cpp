@@ -431,13 +431,17 @@ void ActivateNativeWindow(HWND handle) {
 // When a window of ours went that the user worked in. The desktop may have chosen any other one since.
 static std::uint64_t s_wayBack = 0;
 
-void ReturnToNativeWindow(HWND handle) {
+static bool IsUserElsewhere() {
     // A click here may be quicker than the desktop.
     const std::uint64_t now = GetTickCount64();
     const std::optional<UserPress> press = GetLastPress();
     const bool isUserHere = CCallToFront::IsCalled() || now - s_wayBack < kLongestChange ||
                             (press && now - press->time < kLongestChange);
-    if (isUserHere || !IsOtherProgramActive()) ActivateNativeWindow(handle);
+    return !isUserHere && IsOtherProgramActive();
+}
+
+void ReturnToNativeWindow(HWND handle) {
+    if (!IsUserElsewhere()) ActivateNativeWindow(handle);
 }
 
 // Before the active window goes: the desktop would choose any window next.
@@ -507,7 +511,7 @@ bool NativeWindow::Show(int command) {
         former->destroy();
     const bool activate = command != SW_SHOWNOACTIVATE && command != SW_SHOWNA &&
                           command != SW_SHOWMINNOACTIVE && command != SW_MINIMIZE &&
-                          command != SW_SHOWMINIMIZED;
+                          command != SW_SHOWMINIMIZED && !IsUserElsewhere();
     if (m_placeBelowMaximized && (command == SW_SHOW || command == SW_SHOWNA)) command = SW_SHOWMAXIMIZED;
     FitToLimits();
     m_widget->setAttribute(Qt::WA_ShowWithoutActivating, !activate);

@@ -94,6 +94,7 @@ void TraceCrashLogSearch() {
 
 bool CApp::StartUp() {
     if (!m_bInitialised) return true;
+    const CCallToFront start;
     if (const char* reason = WhyNoWindows()) {
         std::fprintf(stderr, "LumiVista cannot start: %s.\n", reason);
         return false;
@@ -118,7 +119,6 @@ bool CApp::StartUp() {
     CheckRequiredFolders();
     CWnd* front = m_pMainFrame;
     if (m_pToolWindows->IsVisible(ToolWindowId::Browser)) front = m_pToolWindows->Get(ToolWindowId::Browser);
-    const CCallToFront start;
     front->BringWindowToTop();
     front->SetForegroundWindow();
     return true;
