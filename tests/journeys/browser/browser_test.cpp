@@ -392,6 +392,30 @@ TEST_F(ClassPhotos, AShotOfASeriesHasItsNameThoughTheNextOneIsTypedBeforeItIsFet
     });
 }
 
+// A pasted name is whole at once. The back hasn't told of the shot by then.
+TEST_F(ClassPhotos, AShotBeforeAPastedNameHasTheFormerOneThoughTheLastIsStillFetched) {
+    PhotographClass([&](User& user) {
+        CWnd& name = user.Control(Browser(), kNameField);
+        user.Enter(name, "Karin");
+        user.Click(name);
+        user.Press('A', User::kControl);
+        user.WaitUntil([] { return !IsUserInAMove(1500); });
+        for (std::size_t shots = 1; shots <= 5; shots += 2) {
+            m_back->PressShutter();
+            user.WaitUntil(&CBusyLock::IsBusy);
+            m_back->SetAnswerFilter(
+                [](auto&&...) { std::this_thread::sleep_for(std::chrono::milliseconds(200)); });
+            m_back->PressShutter();
+            user.Do([&] { name.SetWindowText("Lutz"); });
+            m_back->SetAnswerFilter({});
+            user.WaitUntil([&] { return Listed().size() == shots + 1 && !CBusyLock::IsBusy(); });
+            user.Do([&] { name.SetWindowText("Karin"); });
+        }
+        EXPECT_THAT(Listed(), ElementsAre("Karin 001", "Karin 002", "Karin 003", "Karin 004", "Karin 005",
+                                          "Karin 006"));
+    });
+}
+
 TEST_F(ClassPhotos, AShotAfterTheNextNameHasThatOneThoughTheLastIsStillFetched) {
     PhotographClass([&](User& user) {
         CWnd& name = user.Control(Browser(), kNameField);
