@@ -309,6 +309,15 @@ protected:
             journey(user);
         });
     }
+    // The next one can be typed.
+    static CWnd& SelectName(User& user, const char* current) {
+        CWnd& name = user.Control(Browser(), kNameField);
+        user.Enter(name, current);
+        user.Click(name);
+        user.Press('A', User::kControl);
+        user.WaitUntil([] { return !IsUserInAMove(1500); });
+        return name;
+    }
     // With a back that has room for one picture only. The function takes the next one.
     void PhotographWithSmallMemory(
         const std::function<void(User&, const std::function<void()>& shoot)>& journey) {
@@ -395,11 +404,7 @@ TEST_F(ClassPhotos, AShotOfASeriesHasItsNameThoughTheNextOneIsTypedBeforeItIsFet
 // A pasted name is whole at once. The back hasn't told of the shot by then.
 TEST_F(ClassPhotos, AShotBeforeAPastedNameHasTheFormerOneThoughTheLastIsStillFetched) {
     PhotographClass([&](User& user) {
-        CWnd& name = user.Control(Browser(), kNameField);
-        user.Enter(name, "Karin");
-        user.Click(name);
-        user.Press('A', User::kControl);
-        user.WaitUntil([] { return !IsUserInAMove(1500); });
+        CWnd& name = SelectName(user, "Karin");
         for (std::size_t shots = 1; shots <= 5; shots += 2) {
             m_back->PressShutter();
             user.WaitUntil(&CBusyLock::IsBusy);
@@ -418,11 +423,7 @@ TEST_F(ClassPhotos, AShotBeforeAPastedNameHasTheFormerOneThoughTheLastIsStillFet
 
 TEST_F(ClassPhotos, AShotAfterTheNextNameHasThatOneThoughTheLastIsStillFetched) {
     PhotographClass([&](User& user) {
-        CWnd& name = user.Control(Browser(), kNameField);
-        user.Enter(name, "Karin");
-        user.Click(name);
-        user.Press('A', User::kControl);
-        user.WaitUntil([] { return !IsUserInAMove(1500); });
+        CWnd& name = SelectName(user, "Karin");
         m_back->PressShutter();
         user.WaitUntil(&CBusyLock::IsBusy);
         m_back->PressShutter();

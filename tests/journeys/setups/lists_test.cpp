@@ -38,6 +38,15 @@ using testing::Not;
 
 class BatchJourney : public SetupsJourney {
 protected:
+    // In a custom frame.
+    static FrameId PreviewPlate(User& user) {
+        Preferences().SetAutoFrame(false);
+        const FrameId plate =
+            GetFrameManager().SetCustomFrame(kFrameTransmission, kNoFrame, 1, 5.2f, 5.8f, "Plate");
+        user.Do([&] { Form().SelectFrame(plate); });
+        Press(user, kCaptureButton);
+        return plate;
+    }
     static constexpr int kStatusColumn = 4;
 
     static CWnd& OpenBatch(User& user) {
@@ -540,11 +549,8 @@ TEST_F(BatchJourney, AFrameIsScannedWhenItsHolderIsReadAtTheSecondTry) {
 
 TEST_F(BatchJourney, ACropIsNotScannedElsewhereWhenItsFrameWasMoved) {
     Run([&](User& user) {
-        Preferences().SetAutoFrame(false);
         CFrameManager& frames = GetFrameManager();
-        const FrameId plate = frames.SetCustomFrame(kFrameTransmission, kNoFrame, 1, 5.2f, 5.8f, "Plate");
-        user.Do([&] { Form().SelectFrame(plate); });
-        Press(user, kCaptureButton);
+        const FrameId plate = PreviewPlate(user);
         user.Drag(View(), ToView({0.2, 0.3}), ToView({0.6, 0.8}));
         WaitForPicture(user);
         Add(user, "detail.tif");
@@ -563,11 +569,8 @@ TEST_F(BatchJourney, ACropIsNotScannedElsewhereWhenItsFrameWasMoved) {
 
 TEST_F(BatchJourney, ACustomFrameThatHasChangedIsNeverScannedWrongly) {
     Run([&](User& user) {
-        Preferences().SetAutoFrame(false);
         CFrameManager& frames = GetFrameManager();
-        const FrameId plate = frames.SetCustomFrame(kFrameTransmission, kNoFrame, 1, 5.2f, 5.8f, "Plate");
-        user.Do([&] { Form().SelectFrame(plate); });
-        Press(user, kCaptureButton);
+        const FrameId plate = PreviewPlate(user);
         Add(user, "plate.tif");
         Push(user, OpenBatch(user), "Save...");
         Answer(user, "Preset", "Plates");
