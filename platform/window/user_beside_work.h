@@ -33,7 +33,7 @@ std::optional<UserPress> GetLastPress();
 // text. That many milliseconds after its last key a text counts as ended; a menu that was left open, after
 // half a minute.
 bool IsUserInAMove(std::uint64_t longestPause);
-// The user has asked for the program elsewhere: has started it, or opens a file from the desktop. Otherwise
+// The user has asked for the program elsewhere: has started it, opens or drops a file, or logs out. Otherwise
 // no window comes to the front while another program has the keyboard.
 class CCallToFront {
 public:

@@ -663,6 +663,7 @@ bool EventTranslator::DropEvent(NativeWindow& window, QDropEvent* event) {
     for (const QUrl& url : event->mimeData()->urls())
         if (url.isLocalFile()) files.paths.push_back(ProgramPath(url.toLocalFile().toStdString()));
     files.point = window.ToClient(event->position().toPoint());
+    const CCallToFront fromDesktop;
     CallGuarded([&] { window.Send(WM_DROPFILES, reinterpret_cast<WPARAM>(&files)); });
     return true;
 }

@@ -18,7 +18,6 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
 #include "engine/foundation/application/application_services.h"
-#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -87,7 +86,6 @@ bool CPreview::AcceptDroppedFile(const CString& path) {
 
 void CPreview::OnDropFiles(const DroppedFiles& files) {
     if (files.paths.empty() || !m_pPreviewWindow || !m_pPreviewWindow->GetCaptureFlow()) return;
-    const CCallToFront fromDesktop;
     const CString& first = files.paths.front();
     // A capture is a picture of its own, unless the user has it in the browser and wants to compare.
     const bool isOpened = IsQvxFileName(first) && (files.paths.size() > 1 || !IsListedCapture(first));

@@ -101,7 +101,7 @@ void CTaskWindow::OnShowWindow(bool show, UINT status) {
 void CTaskWindow::RefreshTaskList() {
     // The user has closed it before the job has failed.
     const auto isUnread = [this](const CTask* task) {
-        return task->GetState() == kTaskFailed && HasNews(*task) && task->GetId() > m_lastFailureShown;
+        return task->GetState() == kTaskFailed && HasNews(*task) && !m_shownFailures.contains(task->GetId());
     };
     if (!IsWindowVisible() && !IsAppQuitting() && std::ranges::any_of(GetListedTasks(), isUnread))
         ShowWindow(SW_SHOWNA);
@@ -118,7 +118,7 @@ void CTaskWindow::FillTable() {
         m_table.SetRow(row, {task->GetName(), DescribeTime(task->GetCreated()),
                              FormatText("%i %%", {GetPercent(*task)}), DescribeState(*task)});
         m_table.SetItemData(row, task->GetId());
-        if (task->GetState() == kTaskFailed) m_lastFailureShown = std::max(m_lastFailureShown, task->GetId());
+        if (task->GetState() == kTaskFailed) m_shownFailures.insert(task->GetId());
         if (task == selected) selectedRow = row;
         ++row;
     }

@@ -2,6 +2,9 @@
 // it; the capture controller shows it and tells it of changes.
 #pragma once
 
+#include <cstdint>
+#include <set>
+
 #include "Win/Source/setups/forms/table_window.h"
 
 class CTask;
@@ -31,6 +34,5 @@ private:
     void OnCancelAll();
     void OnClearFinished();
 
-    // Jobs run in the order of their numbers.
-    std::uint32_t m_lastFailureShown = 0;
+    std::set<std::uint32_t> m_shownFailures;
 };

@@ -47,6 +47,7 @@
 #include "engine/rawfiles/tasks/task_manager.h"
 #include "platform/window/desktop.h"
 #include "platform/window/session.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -101,6 +102,8 @@ bool CApp::RetryPendingExit() {
 }
 
 void CApp::OnExit() {
+    // Whoever logs out is asked in front of all programs.
+    const CCallToFront byUser;
     CPreviewWindow* form = GetPreviewWindow();
     if (form && form->IsFullScreen()) form->ExitSlideShow();
     SetExitPending(!IsCalibrating(form) && MustDeferExit());
@@ -243,6 +246,7 @@ bool CApp::IsEndUnwelcome() {
 }
 
 bool CApp::ConfirmEndOfSession() {
+    const CCallToFront byUser;
     // A scan further down the stack can't be waited for here.
     if (MustDeferExit()) return false;
     if (!ConfirmExit()) return false;
