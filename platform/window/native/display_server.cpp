@@ -41,7 +41,7 @@ static xcb_atom_t FindAtom(xcb_connection_t* connection, std::string_view name) 
         xcb_intern_atom(connection, true, static_cast<std::uint16_t>(name.size()), name.data());
     const std::unique_ptr<xcb_intern_atom_reply_t, decltype(&std::free)> atom(
         xcb_intern_atom_reply(connection, request, nullptr), std::free);
-    return atom ? atom->atom : XCB_ATOM_NONE;
+    return atom ? atom->atom : xcb_atom_t{XCB_ATOM_NONE};
 }
 
 bool IsOtherProgramActive() {
