@@ -55,6 +55,8 @@ ModifyResult ToModifyResult(NeutralizeResult result) {
 // A failure of one file doesn't end the run.
 ModifyResult TryChange(const CFileSpec& file, const std::function<ModifyResult()>& change) {
     ModifyResult result = ModifyResult::kFailed;
+    // Opening a missing one to change it would make an empty file.
+    if (!gStreamFactory->FileExists(file)) return result;
     try {
         result = change();
     } catch (const std::bad_alloc&) {

@@ -192,20 +192,32 @@ TEST_F(BrowserJourney, KeywordsAreOnlyTakenAwayByTheJobThatSaysSo) {
     });
 }
 
-TEST_F(BrowserJourney, NothingIsDeletedWhereALinkLeadsToAnotherFolderByNow) {
+TEST_F(BrowserJourney, NothingIsDoneWhereALinkLeadsToAnotherFolderByNow) {
     Run([&](User& user) {
         MakeFolder("monday", {"one"});
         MakeFolder("tuesday", {"zero", "one"});
-        std::filesystem::create_directory_symlink(HostInHome("monday"), HostInHome("today"));
+        std::filesystem::last_write_time(
+            HostInHome("monday/one.qvx"),
+            std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+        const auto lead = [&](const char* folder) {
+            std::filesystem::remove(HostInHome("today"));
+            std::filesystem::create_directory_symlink(HostInHome(folder), HostInHome("today"));
+        };
+        lead("monday");
         ChooseFolder(user, InHome("today") + "\\");
-        ClickIcon(user, 0);
-        std::filesystem::remove(HostInHome("today"));
-        std::filesystem::create_directory_symlink(HostInHome("tuesday"), HostInHome("today"));
-        user.ExpectBox("has another one now");
-        user.Press(VK_DELETE);
-        user.WaitUntil([] { return Listed().size() == 2; });
-        EXPECT_TRUE(std::filesystem::exists(HostInHome("monday/one.qvx")));
-        EXPECT_TRUE(std::filesystem::exists(HostInHome("tuesday/one.qvx")));
+        for (const int key : {int(VK_DELETE), int('A')}) {
+            user.WaitUntil([] { return Listed().size() == 1; });
+            ClickIcon(user, 0);
+            lead("tuesday");
+            user.ExpectBox("has another one now");
+            user.Press(key);
+            user.WaitUntil([] { return Listed().size() == 2; });
+            EXPECT_TRUE(std::filesystem::exists(HostInHome("monday/one.qvx")));
+            EXPECT_TRUE(std::filesystem::exists(HostInHome("tuesday/one.qvx")));
+            EXPECT_FALSE(CRawImageFile(MakeFileSpec(InHome("tuesday/one.qvx"))).IsApproved());
+            lead("monday");
+            user.Press(VK_F5);
+        }
     });
 }
 

@@ -72,6 +72,7 @@ TEST_F(FilesJourney, DeleteTakesWhatWasSelectedAndTickedThoughTheFolderChanges) 
         WaitForNotices(user);
         Retry(user);
         user.Do([] { Icons().SelectAll(); });
+        user.ExpectBox("has another one now");
         user.Click(user.Control(question, IDOK));
         user.WaitUntilIdle();
 
@@ -81,7 +82,7 @@ TEST_F(FilesJourney, DeleteTakesWhatWasSelectedAndTickedThoughTheFolderChanges) 
     });
 }
 
-TEST_F(FilesJourney, ShiftDeletesInTheModeChosenLast) {
+TEST_F(FilesJourney, ShiftDeletesNothingForGoodUnasked) {
     Run([&](User& user) {
         Open(user, {"a", "b", "c", "d"});
         const auto deleteFirstWithShift = [&] {
@@ -98,9 +99,37 @@ TEST_F(FilesJourney, ShiftDeletesInTheModeChosenLast) {
         user.Click(user.Control(question, IDOK));
         user.WaitUntilIdle();
         deleteFirstWithShift();
-        EXPECT_THAT(OnDisk(), ElementsAre("d"));
+        EXPECT_THAT(OnDisk(), ElementsAre("c", "d"));
         EXPECT_THAT(InTrash(), ElementsAre("a"));
+        CWnd& again = user.WaitForWindow("Delete Files");
+        user.Click(user.Control(again, kDeletePermanently));
+        user.Click(user.Control(again, IDOK));
+        user.WaitUntilIdle();
+        deleteFirstWithShift();
+        EXPECT_THAT(OnDisk(), IsEmpty());
+        EXPECT_THAT(InTrash(), ElementsAre("a", "c", "d"));
         EXPECT_FALSE(Window().GetDlgItem(Viewer::kDeleteButton)->IsWindowEnabled());
+    });
+}
+
+TEST_F(FilesJourney, DeleteLeavesAPictureThatWasWrittenIntoTheFileAndFollowsOneThatWasRenamed) {
+    Run([&](User& user) {
+        Open(user, {"a", "b", "c"});
+        TestCapture other;
+        other.source.SetDateTime(CDateTime(2011, 2, 3, 4, 5, 6));
+        other.Write(MakeFileSpec(InHome("other.qvx")));
+        ClickIcon(user, 0);
+        ClickIcon(user, 1, User::kControl);
+        user.Press(VK_DELETE);
+        CWnd& question = user.WaitForWindow("Recycle");
+        fs::copy_file(HostInHome("other.qvx"), Host("a.qvx"), fs::copy_options::overwrite_existing);
+        fs::rename(Host("b.qvx"), Host("d.qvx"));
+        WaitForNames(user, {"a", "c", "d"});
+        user.ExpectBox("has another one now");
+        user.Click(user.Control(question, IDOK));
+        user.WaitUntilIdle();
+        EXPECT_THAT(OnDisk(), ElementsAre("a", "c"));
+        EXPECT_THAT(InTrash(), ElementsAre("d"));
     });
 }
 
@@ -317,6 +346,7 @@ TEST_F(FilesJourney, TheMainMenusDeleteTakesOnlyThePictureThatWasShown) {
         user.Choose("File > Delete");
         CWnd& question = user.WaitForWindow("Recycle");
         PutApprovedFile("A.qvx");
+        user.ExpectBox("has another one now");
         user.Click(user.Control(question, IDOK));
         user.WaitUntilIdle();
         EXPECT_THAT(OnDisk(), ElementsAre("A", "a"));

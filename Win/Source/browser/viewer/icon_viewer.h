@@ -144,6 +144,10 @@ public:
     // Fills the handler's work list, and takes from it.
     std::int32_t CollectSelection();
     CFileSpec PopSelectedFile();
+    std::vector<CFileSpec> CopySelectedFiles();
+    // Where files of the selection have other pictures than those that the user sees, the user is told, and
+    // sees these. A link to the folder may lead elsewhere by now, for instance.
+    bool RefuseReplacedSelection();
     void UpdateWindowButtons();
     // The window hands its keys on to this.
     void OnKeyDown(UINT key, UINT repeatCount, UINT flags) override;
@@ -238,6 +242,7 @@ private:
     void FollowFocus(bool wasInView);
     void FinishClick(std::int32_t index, UINT flags);
     void RunContextCommand(std::int32_t command, const CFileSpec& file);
+    void RunInWindow(std::int32_t command);
     void MoveToEnd(bool last);
     void GoToIcon(std::int32_t index);
     void MoveFocus(CIconGrid::Direction direction);
@@ -245,7 +250,7 @@ private:
     bool HasSelectionToTransfer() const;
     void ProcessOpenedCapture();
     bool IsWholeBankMeant() const;
-    std::optional<CFileSpec> FindReplacedAmongSelected();
+    bool DeleteChosen(DeleteMode mode);
     bool DeleteWholeBank();
     void DeleteCollectedFiles(DeleteMode mode);
     // Null unless the handler is that form's.

@@ -1,6 +1,7 @@
 // Deleting the selected images.
 
 #include <map>
+#include <set>
 #include <tuple>
 
 #include "Win/Cross/Source/files/recycle_files.h"
@@ -17,6 +18,8 @@
 #include "engine/camera/storage/image_directory.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/rawfiles/capture_file/capture_date.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {
 
@@ -28,86 +31,118 @@ CRect s_dialogRect;
 // selection can all change while it is open.
 class CDoomedFiles : public CRecycleView {
 public:
-    explicit CDoomedFiles(CIconViewer& viewer) : m_viewer(viewer) {
-        for (std::int32_t left = viewer.CollectSelection(); left > 0; --left) {
-            const CFileSpec file = viewer.PopSelectedFile();
+    explicit CDoomedFiles(CIconViewer& viewer)
+        : m_viewer(viewer), m_followed(*viewer.GetThumbnailHandler(), viewer.CopySelectedFiles()) {
+        for (const CFileSpec& file : m_followed.files) {
             // The question knows its rows by their texts.
             std::string row = file.GetFullPath();
-            for (int number = 2; !m_keys.try_emplace(row, GetKey(file)).second; ++number)
+            for (int number = 2; !m_places.try_emplace(row, m_pictures.size()).second; ++number)
                 row = file.GetFullPath() + " (" + std::to_string(number) + ")";
             m_rows.push_back(row);
-            m_ticked[GetKey(file)] = FindExactFile(file.GetFullPath());
+            const CRawImageFile* listed = viewer.GetThumbnailHandler()->FindImage(file);
+            m_pictures.push_back(
+                {FindExactFile(file.GetFullPath()), listed ? listed->GetCaptureDate() : CDateTime()});
         }
     }
 
     std::vector<CString> GetJobPaths() const override { return m_rows; }
     void SetFileSelected(const CString& row, bool selected) override {
-        if (!selected) m_ticked.erase(m_keys.at(row.String()));
+        m_pictures[m_places.at(row.String())].isTicked = selected;
     }
 
     // Selects these and no others. False when none is left.
-    bool Select() const {
+    bool Select() {
+        std::set<Key> doomed;
+        for (std::size_t place = 0; place < m_pictures.size(); ++place) {
+            const CFileSpec& file = m_followed.files[place];
+            if (!m_pictures[place].isTicked) continue;
+            if (IsReplaced(file, m_pictures[place]))
+                m_replaced = file;
+            else
+                doomed.insert(GetKey(file));
+        }
         for (std::int32_t index = 0; index < m_viewer.GetIconCount(); ++index)
-            m_viewer.SelectIcon(Contains(m_viewer.GetIconFileSpec(index)), index);
+            m_viewer.SelectIcon(doomed.contains(GetKey(m_viewer.GetIconFileSpec(index))), index);
         m_viewer.Invalidate();
         m_viewer.UpdateWindowButtons();
         return m_viewer.CountSelected() > 0;
     }
+    // A name that has gone to another picture, which stays.
+    const std::optional<CFileSpec>& GetReplaced() const { return m_replaced; }
 
 private:
+    struct Picture {
+        std::optional<FileInformation> file;
+        CDateTime captured;
+        bool isTicked = true;
+    };
     // A back's images may share a name, and differ only in their numbers.
     using Key = std::tuple<std::string, std::int32_t, std::int32_t>;
     static Key GetKey(const CFileSpec& file) {
         return {file.GetFullPath(), file.GetVRefNum(), file.GetParID()};
     }
 
-    bool Contains(const CFileSpec& file) const {
-        const auto ticked = m_ticked.find(GetKey(file));
-        return ticked != m_ticked.end() &&
-               (m_viewer.IsLiveImageBank() || !IsAnotherFileNow(file.GetFullPath(), ticked->second));
+    // By another file, or by what was written into it.
+    bool IsReplaced(const CFileSpec& file, const Picture& picture) const {
+        if (m_viewer.IsLiveImageBank()) return false;
+        return IsAnotherFileNow(file.GetFullPath(), picture.file) ||
+               (FindExactFile(file.GetFullPath()) && !HoldsCapture(file, picture.captured));
     }
 
     CIconViewer& m_viewer;
+    CThumbnailHandler::FollowedFiles m_followed;
     std::vector<CString> m_rows;
-    std::map<std::string, Key> m_keys;
-    std::map<Key, std::optional<FileInformation>> m_ticked;
+    std::map<std::string, std::size_t> m_places;
+    std::vector<Picture> m_pictures;
+    std::optional<CFileSpec> m_replaced;
 };
 
 // Nothing for Cancel.
 std::optional<DeleteMode> AskDeleteMode(CIconViewer& viewer, CDoomedFiles& files) {
-    if (IsShiftKeyDown() && !viewer.IsSelectionInDoubt()) return s_deleteMode;
     const bool hasChoice = !viewer.IsImageBankShown();
     DeleteMode mode = hasChoice ? s_deleteMode : DeleteMode::Permanent;
+    if (MayDeleteUnasked(mode) && !viewer.IsSelectionInDoubt()) return mode;
     if (!RunRecycleFilesDialogForView(s_dialogRect, &files, viewer.GetParent(), mode, hasChoice)) return {};
-    // Only what the user has chosen may make the next Shift+Delete a permanent one.
+    // Only what the user has chosen is offered again.
     if (hasChoice) s_deleteMode = mode;
     return mode;
 }
 
 }  // namespace
 
-// A link to the folder may lead elsewhere by now, where other pictures have the same names.
-std::optional<CFileSpec> CIconViewer::FindReplacedAmongSelected() {
+std::vector<CFileSpec> CIconViewer::CopySelectedFiles() {
     std::vector<CFileSpec> files;
     for (std::int32_t left = CollectSelection(); left > 0; --left)
         files.push_back(PopSelectedFile());
+    return files;
+}
+
+bool CIconViewer::RefuseReplacedSelection() {
+    if (!m_pThumbnailHandler || IsLiveImageBank()) return false;
     const std::vector<CFileSpec> replaced =
-        CThumbnailHandler::FollowedFiles(*m_pThumbnailHandler, std::move(files)).DropReplaced();
-    return replaced.empty() ? std::nullopt : std::optional(replaced.front());
+        CThumbnailHandler::FollowedFiles(*m_pThumbnailHandler, CopySelectedFiles()).DropReplaced();
+    if (replaced.empty()) return false;
+    ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(replaced.front()), MB_ICONERROR);
+    // All are read again, since the others' dates may be those of the entries.
+    for (std::int32_t index = 0; index < GetIconCount(); ++index)
+        GetImage(index)->SetFileDate({});
+    Refresh();
+    return true;
 }
 
 bool CIconViewer::DeleteSelected() {
     if (IsWholeBankMeant()) return DeleteWholeBank();
     if (CountSelected() == 0) return false;
-    if (const auto replaced = IsLiveImageBank() ? std::nullopt : FindReplacedAmongSelected()) {
-        ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(*replaced), MB_ICONERROR);
-        Refresh();
-        return false;
-    }
     CDoomedFiles files(*this);
     const std::optional<DeleteMode> mode = AskDeleteMode(*this, files);
-    if (!mode || !files.Select()) return false;
+    if (!mode) return false;
+    const bool deleted = files.Select() && DeleteChosen(*mode);
+    if (files.GetReplaced())
+        ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(*files.GetReplaced()), MB_ICONERROR);
+    return deleted;
+}
 
+bool CIconViewer::DeleteChosen(DeleteMode mode) {
     if (IsLiveImageBank()) {
         const bool deleted = m_pThumbnailHandler->DeleteSelectedFromBank() > 0;
         OnListChanged(ListChange::kShrunk);
@@ -118,7 +153,7 @@ bool CIconViewer::DeleteSelected() {
         form->SendMessage(mode == DeleteMode::Permanent ? kMessageDeleteFiles : kMessageRecycleFiles,
                           reinterpret_cast<WPARAM>(m_hWnd));
     } else {
-        DeleteCollectedFiles(*mode);
+        DeleteCollectedFiles(mode);
     }
     OnListChanged(ListChange::kShrunk);
     return true;

@@ -230,8 +230,12 @@ void CIconViewer::RunContextCommand(std::int32_t command, const CFileSpec& file)
     UpdateWindowButtons();
 
     const ScopedValue running(m_bContextCommand, true);
-    GetParent()->SendMessage(WM_RBUTTONDOWN, reinterpret_cast<WPARAM>(this), command);
+    RunInWindow(command);
     m_OpenedFile = file;
+}
+
+void CIconViewer::RunInWindow(std::int32_t command) {
+    GetParent()->SendMessage(WM_RBUTTONDOWN, reinterpret_cast<WPARAM>(this), command);
 }
 
 // --- The keys ---
@@ -243,7 +247,7 @@ void CIconViewer::OnKeyDown(UINT key, UINT repeatCount, UINT flags) {
             return OpenSelected();
         case VK_BACK:
         case VK_DELETE:
-            if (DlgItemIsEnabled(GetParent(), Viewer::kDeleteButton)) DeleteSelected();
+            if (DlgItemIsEnabled(GetParent(), Viewer::kDeleteButton)) RunInWindow(Viewer::kDelete);
             break;
         case VK_PRIOR:
         case VK_NEXT:
@@ -266,7 +270,7 @@ void CIconViewer::OnKeyDown(UINT key, UINT repeatCount, UINT flags) {
             if (IsControlKeyDown())
                 SelectAll();
             else if (GetIconCount() > 0)
-                ApproveSelected();
+                RunInWindow(Viewer::kApprove);
             break;
         default:
             return CScrollView::OnKeyDown(key, repeatCount, flags);

@@ -55,6 +55,13 @@ bool IsPreset(UINT id) {
     return id >= kFirstPreset && id <= kLastPreset;
 }
 
+// What it does with the selected files can't be seen from their thumbnails.
+bool WorksOnFiles(UINT id) {
+    constexpr UINT commands[] = {kProperties, kSave,         kDelete,  kApprove,
+                                 kModify,     kCreatePreset, kProcess, kUnprocess};
+    return IsPreset(id) || std::ranges::count(commands, id) > 0;
+}
+
 }  // namespace
 
 void CIconWindow::AddCommandHandlers(std::vector<MessageMapEntry>& entries) {
@@ -166,6 +173,7 @@ void CIconWindow::OnMenuCommand(UINT id) {
 void CIconWindow::RunCommand(UINT id) try {
     CThumbnailHandlerPC* handler = GetThumbnailHandler();
     if (!handler || !handler->GetCaptureFlow() || IsAppQuitting() || CBusyLock::IsBusy()) return;
+    if (WorksOnFiles(id) && m_viewer->RefuseReplacedSelection()) return;
     switch (id) {
         case kProperties:
             return OnProperties();

@@ -32,6 +32,10 @@ bool Run(CRecycleFilesDialog& dialog, CRect& rememberedRect, DeleteMode& mode) {
 
 }  // namespace
 
+bool MayDeleteUnasked(DeleteMode mode) {
+    return mode == DeleteMode::Recycle && IsShiftKeyDown();
+}
+
 CRecycleFilesDialog::CRecycleFilesDialog(std::vector<CString> paths, DeleteMode mode, bool choiceOffered,
                                          CWnd* parent)
     : CRememberedDialog(kTemplate, parent),

@@ -6,9 +6,12 @@
 #include "platform/window/kits/x_list_ctrl.h"
 
 // Asks which of some files shall go, and whether into the recycle bin or for good. It deletes nothing itself
-// (RecycleFiles does). Callers skip it while Shift is held.
+// (RecycleFiles does).
 
 enum class DeleteMode : std::int32_t { Recycle = 2, Permanent = 8 };
+
+// With Shift the user isn't asked, unless the files would go for good.
+bool MayDeleteUnasked(DeleteMode mode);
 
 class CRecycleFilesDialog : public CRememberedDialog {
 public:

@@ -49,6 +49,10 @@ void CPreviewWindow::UpdateApprovalState() {
 bool CPreviewWindow::SetApproved(bool approved) {
     if (!m_pCaptureFlow || !m_pCaptureFlow->IsCurrentImageReal()) return ShowApproval(false);
     const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
+    if (m_pCaptureFlow->IsShownPictureReplaced()) {
+        ShowErrorMessage(DescribeReplacedPicture(file));
+        return ShowApproval(false);
+    }
     ModifyResult result =
         gStreamFactory->IsMarkedReadOnly(file) ? ModifyResult::kProtected : ModifyResult::kFailed;
     try {

@@ -125,15 +125,19 @@ void CPreviewWindow::DeleteSelectedImages() {
     if (!m_pCaptureFlow || !m_pCaptureFlow->IsCurrentImageReal()) return;
     // A picture from another folder isn't listed.
     const std::int32_t position = std::max(FindCurrentImage(), 0);
-    const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
-    if (m_pCaptureFlow->IsShownPictureReplaced()) return ShowErrorMessage(DescribeReplacedPicture(file));
-    std::vector<CString> paths{file.GetFullPath()};
+    const CFileSpec shown = m_pCaptureFlow->GetCurrentImageSpec();
+    if (m_pCaptureFlow->IsShownPictureReplaced()) return ShowErrorMessage(DescribeReplacedPicture(shown));
+    CThumbnailHandler::FollowedFiles followed(*m_pThumbnailHandler, {shown});
+    std::vector<CString> paths{shown.GetFullPath()};
     const std::optional<FileInformation> before = FindExactFile(paths.front());
     // A client's picture may have taken the place of the one that the user means.
     const bool mayAssume = !m_isTakenForClient || !m_pCaptureFlow->IsImageJustTaken();
-    if (!(IsShiftKeyDown() && mayAssume) && !RunRecycleFilesDialog(deleteDialogRect, paths, this, deleteMode))
+    if (!(MayDeleteUnasked(deleteMode) && mayAssume) &&
+        !RunRecycleFilesDialog(deleteDialogRect, paths, this, deleteMode))
         return;
-    if (IsAnotherFileNow(paths.front(), before)) return;
+    const CFileSpec file = followed.files.front();
+    if (IsAnotherFileNow(file.GetFullPath(), before) || !followed.DropReplaced().empty())
+        return ShowErrorMessage(DescribeReplacedPicture(file));
     RefreshAfterDelete(&file, deleteMode == DeleteMode::Recycle);
     // It could not be deleted.
     if (IsAppQuitting() || m_pCaptureFlow->IsCurrentImage(file)) return;
@@ -204,6 +208,8 @@ void CPreviewWindow::OnImagesRemoved() {
 
 void CPreviewWindow::RemoveImageFile(const CFileSpec& file, bool toRecycleBin) {
     if (IsSaveSource(m_pCaptureFlow->GetTaskManager(), file)) return;
+    // Somebody has moved it away. The user's changes can still follow it.
+    if (!FileOrFolderExists(file.GetFullPath())) return ForgetDeletedFile(file);
     // The user may take it out of the recycle bin again.
     if (toRecycleBin && m_pCaptureFlow->IsCurrentImage(file))
         m_pCaptureFlow->StoreChangedSettingsIfPossible();
