@@ -86,7 +86,8 @@ void CPreviewWindow::OnFormMessage(FormMessage message, WPARAM wParam, LPARAM lP
         case kMessageOpenPendingFile:
             return OpenWaitingFiles();
         case kMessageShowNotices:
-            return CNoticesForLater::Show();
+            // A client's request would swallow them, and announces them again at its end.
+            return IsRemoteRequestRunning() ? void() : CNoticesForLater::Show();
         case kMessageImagesModified:
             return;
     }

@@ -4,6 +4,7 @@
 
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/capture/result_texts.h"
@@ -35,6 +36,7 @@ public:
     CSilentExecution() { SetRemoteRequestRunning(true); }
     ~CSilentExecution() {
         SetRemoteRequestRunning(false);
+        ShowNoticesSoon();
         ResumeRemoteEvents();
     }
 
@@ -64,6 +66,9 @@ RemoteResult GetCaptureResult(const CPreviewWindow& form, std::int32_t titleId) 
 // Of a picture that is kept, but has to be taken again. The person at the computer gets a message.
 RemoteResult FindFlaw(const CCamera& camera) {
     if (camera.IsCaptureDamaged()) {
+        // The other one was the photographer's.
+        const CNoticesForLater notices(ShowNoticesSoon);
+        ShowCameraNotice(CameraNotice::kTwoAtOnce);
         constexpr auto notice = static_cast<std::int32_t>(CameraNotice::kTwoAtOnce);
         return {eErrorGeneralCaptureError, GetCatalogueText(kMessCamera, notice)};
     }
@@ -101,8 +106,11 @@ RemoteResult SetUpAndShoot(CPreviewWindow& form, const CEventPutCameraSetupReque
     if (request.m_nType == EEventType::kPutCameraSetup) return setup.Change(form, request);
     form.LeaveUnasked();
     form.ReadSettingsOfBack();
-    // What the photographer has taken before isn't the client's.
-    if (!form.FetchReleasedShots()) return GetCaptureResult(form, kStringError);
+    {
+        // What the photographer has taken before isn't the client's, nor is what there is to say about it.
+        const CNoticesForLater notices(ShowNoticesSoon);
+        if (!form.FetchReleasedShots()) return GetCaptureResult(form, kStringError);
+    }
     return setup.Shoot(form, GetCaptureTypeOfShot(request.m_nType), request, [&form] {
         form.CaptureImage();
         const RemoteResult result = GetCaptureResult(form, kStringError);

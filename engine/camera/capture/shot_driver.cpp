@@ -1,7 +1,6 @@
 #include "engine/camera/capture/shot_driver.h"
 
 #include "engine/camera/capture/debug_files.h"
-#include "engine/camera/capture/exposure_watch.h"
 #include "engine/camera/capture/image_download.h"
 #include "engine/camera/capture/shot_waits.h"
 #include "engine/camera/device/camera_switches.h"
@@ -101,7 +100,11 @@ BackResult CShotDriver::PrepareBack() {
     if (!m_expose)
         return type != BackType::kBank || m_back.SelectNextStoredImage(false) ? BackResult::kOK
                                                                               : BackResult::kFailed;
-    if (type == BackType::kEdition) return BackResult::kOK;
+    if (type == BackType::kEdition) {
+        // The exposure would take the place of a picture that was taken at the camera since the last poll.
+        m_watch.emplace(m_back);
+        return m_back.GetEvents().remoteExposure ? BackResult::kBusy : BackResult::kOK;
+    }
     if (m_shotCount == 1 && m_back.GetCameraBody() == kBodyDigital && gCameraPreferences) {
         (void)m_back.WriteBodyTimings(std::span(gCameraPreferences->m_afShotParams).first<5>(), false);
     }
@@ -225,10 +228,10 @@ BackResult CShotDriver::ReceiveEditionImage() {
     const auto correct = [&](std::span<std::uint8_t> bytes, std::size_t offset) {
         CorrectChunk(0, bytes, offset, total);
     };
-    ExposureWatch watch(m_back);
+    if (!m_watch) m_watch.emplace(m_back);
     const BackResult result =
         DownloadEditionImage(m_back, {.sink = correct, .progress = m_range.GetProgress()});
-    m_isDamaged = watch.HasSeenShot();
+    m_isDamaged = m_watch->HasSeenShot();
     // The memory holds no other picture, also when a second one was announced before this one was read.
     if (result == BackResult::kOK || m_isDamaged) m_back.ForgetRemoteShot();
     return result == BackResult::kOK ? FinishCorrectedImage(0) : result;

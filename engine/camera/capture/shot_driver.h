@@ -7,6 +7,7 @@
 
 #include "engine/camera/camera.h"
 #include "engine/camera/capture/back_image_corrector.h"
+#include "engine/camera/capture/exposure_watch.h"
 
 class CMultiShotImage;
 
@@ -21,7 +22,7 @@ public:
     // Of the last image of a bank back; null before one was read.
     const std::optional<ShotRecord>& GetRecord() const { return m_record; }
     bool HasChangedCalibration() const { return m_corrector.HasChangedCalibration(); }
-    // By a shot at the camera that came while the picture was on its way.
+    // By a shot at the camera that came between the exposure and the end of the transfer.
     bool IsDamaged() const { return m_isDamaged; }
 
 private:
@@ -62,6 +63,7 @@ private:
     // Taken at the camera before this shot, and still in an old back.
     bool m_hasFoundPictures = false;
     bool m_isDamaged = false;
+    std::optional<ExposureWatch> m_watch;
     CBackImageCorrector m_corrector;
     std::unique_ptr<CMultiShotImage> m_series;
 };

@@ -526,15 +526,33 @@ TEST_F(RemoteJourney, ABackThatExposesByItselfTakesNoExposure) {
         EXPECT_EQ(response->m_lLumiVistaErrorCode, eErrorLumiVistaExposureInvalid);
         EXPECT_FALSE(View().HasImage());
 
-        // Its memory has room for one picture.
-        back->SetAnswerFilter(
-            [back, isPressed = false](std::uint8_t, std::span<std::uint8_t> answer) mutable {
+        // Its memory has room for one picture. The photographer's takes the place of the client's before that
+        // is read, or in the midst of it.
+        for (const std::size_t smallest : {1, 100'000}) {
+            bool isTaken = false;
+            back->SetShotFilter([&, shots = 0](auto&&...) mutable { isTaken = ++shots == 1; });
+            back->SetAnswerFilter([&](std::uint8_t, std::span<std::uint8_t> answer) {
+                if (answer.size() >= smallest && std::exchange(isTaken, false)) back->PressShutter();
+            });
+            // Who has pressed there has to know, too.
+            user.ExpectBox("take them again");
+            const auto damaged = client->Ask(kSingleShot);
+            EXPECT_EQ(damaged->m_lLumiVistaErrorCode, eErrorGeneralCaptureError) << smallest;
+            EXPECT_THAT(damaged->m_sReason, HasSubstr("take them again"));
+            user.WaitUntilIdle();
+        }
+        back->SetShotFilter({});
+
+        // Two of the photographer's, while a request waits for the first of them.
+        user.ExpectBox("take them again");
+        user.Do([&] {
+            back->PressShutter();
+            back->SetAnswerFilter([&, isPressed = false](auto, std::span<std::uint8_t> answer) mutable {
                 if (answer.size() > 100'000 && !std::exchange(isPressed, true)) back->PressShutter();
             });
-        const auto damaged = client->Ask(kSingleShot);
-        EXPECT_EQ(damaged->m_lLumiVistaErrorCode, eErrorGeneralCaptureError);
-        EXPECT_THAT(damaged->m_sReason, HasSubstr("take them again"));
-        ExpectSuccess(client->Ask(kSingleShot));
+            client->Send(kSingleShot);
+        });
+        ExpectSuccess(client->Receive());
     });
 }
 

@@ -671,12 +671,14 @@ TEST_F(BackFailure, WhatAnEditionBackHasNoRoomForIsNotFetchedAsAPicture) {
         back->SetAnswerFilter([&](auto&&...) {
             if (back->GetCommandCount() >= moment && !std::exchange(isPressed, true)) back->PressShutter();
         });
-        EXPECT_EQ(Capture(), CaptureResult::kOK);
+        const CaptureResult result = Capture();
         back->SetAnswerFilter({});
         Forget();
-        if (PollUntil(BackStatus::kImageWaiting)) {
-            EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK) << command;
-        }
+        const bool isWaiting = PollUntil(BackStatus::kImageWaiting);
+        // No exposure takes the place of one that was there before.
+        EXPECT_TRUE(result == CaptureResult::kOK || (result == CaptureResult::kBackBusy && isWaiting))
+            << command;
+        EXPECT_TRUE(!isWaiting || CaptureAndCheck() == CaptureResult::kOK) << command;
     }
 }
 
