@@ -1323,6 +1323,13 @@ TEST_F(CameraJourney, EachBackKeepsItsExposureAndBeginsUpright) {
         ASSERT_TRUE(GetImageDescription()->HasCrop());
         Press(user, kCaptureButton);
         EXPECT_FALSE(GetImageDescription()->HasCrop());
+        user.Do([&] { EXPECT_TRUE(Form().ShowImage(cropped)); });
+        WaitForPicture(user);
+    });
+    Run([&](User& user) {
+        PrepareBack(user, false);
+        Press(user, kCaptureButton);
+        EXPECT_FALSE(GetImageDescription()->HasCrop()) << "after a restart";
     });
 }
 
@@ -1359,6 +1366,7 @@ TEST_F(CameraJourney, TheUserSwitchesBetweenScannerAndBack) {
         ExpectScene(afterSwitch, 35);
         // A save job has a colour manager of its own, which has never seen the scanner's profile.
         CropToChart(user, PlaceOnSensor);
+        const double crop = GetImageDescription()->GetCropWidth();
         SaveAs(user, "shot.tif");
         ExpectAlike(ReadChartInFile(Load("shot.tif"), PlaceOnSensor), afterSwitch, 8, "shot.tif");
 
@@ -1368,7 +1376,11 @@ TEST_F(CameraJourney, TheUserSwitchesBetweenScannerAndBack) {
         WaitForPicture(user);
         EXPECT_EQ(Form().GetLastCaptureError(), 0);
         user.Control(Form(), "Scan");
+        // The camera still looks at the same place.
         ChooseDevice(user, "Camera back");
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        EXPECT_NEAR(GetImageDescription()->GetCropWidth(), crop, 0.01);
     });
     Run([&](User&) { EXPECT_TRUE(Form().IsCameraMode()); });
 }

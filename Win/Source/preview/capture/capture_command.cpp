@@ -9,6 +9,7 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/capture/free_windows.h"
+#include "Win/Source/preview/capture/next_capture.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
@@ -289,8 +290,8 @@ void CPreviewWindow::BeginNewImage() {
 
     const bool camera = IsCameraMode();
     const bool hasForeignSettings = HasForeignSettings();
-    const bool isPictureOfOther = IsPictureOfOtherModel();
-    const bool isOtherBack = camera && !IsBackOfImageConnected() && !IsPictureOfConnectedBack();
+    std::optional<CNextCapture> capture;
+    if (camera) capture.emplace(*this);
     if (m_pCaptureFlow->IsCurrentImageSet()) {
         const CFileSpec shown = m_pCaptureFlow->GetCurrentImageSpec();
         m_pCaptureFlow->StopFullImageReader();
@@ -299,16 +300,13 @@ void CPreviewWindow::BeginNewImage() {
     }
     SetImageTitle("");
     m_isTakenForClient = IsRemoteRequestRunning();
-    const bool hasForeignCrop = hasForeignSettings || isOtherBack || isPictureOfOther;
     m_backOfImage = GetApp()->GetPreferences()->GetBackOfSettings();
-    if (camera && hasForeignCrop) GetImageDescription()->DropCrop();
-    if (camera ? hasForeignCrop : !HasState(kStateKeepCrop)) ClearCrop();
+    if (!camera && !HasState(kStateKeepCrop)) ClearCrop();
     SetCaptureMode(camera);
-    if (hasForeignSettings)
-        SwitchSetupList(true, camera);
-    else if (camera)
-        m_pControls->modeSettings.AdoptStored();
-    if (isOtherBack) StraightenNextImage();
+    if (capture)
+        capture->TakeOver();
+    else if (hasForeignSettings)
+        SwitchSetupList(true, false);
     SetCaptureMode(camera);
     ClearProgress();
     Companions::SetHistogramPickers(camera);

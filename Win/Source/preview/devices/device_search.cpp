@@ -20,6 +20,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/device_notices.h"
 #include "Win/Source/shell/frame/main_frame.h"
@@ -241,7 +242,11 @@ void CPreviewWindow::ApplyDeviceMode() {
     m_pPreview->ClearPictures(true);
     // Undo would give this device a white balance of the former one.
     m_pPreview->ClearHistory();
-    ResetCrop();
+    // The next film may lie elsewhere, but a camera that is used again looks at the same place.
+    if (GetApp()->GetPreferences()->GetSettingsOwner() == SettingsOwner::kCamera)
+        m_pPreview->GetCropTracker()->Clear();
+    else
+        ResetCrop();
     if (Companions::CloseColorInfoWindow()) CheckToolButton(ToolKind::ColorInfo, false);
     SwitchSetupList(true, camera);
     SetCaptureMode(camera);

@@ -23,6 +23,7 @@
 #include "Win/Source/framework/dialogs/location_manager.h"
 #include "Win/Source/framework/system/tone_generator.h"
 #include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/preview/capture/next_capture.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/preview.h"
@@ -78,11 +79,12 @@ void FinishWork(CPreviewWindow& form) {
     if (!flow) return;
     form.GetPreview()->StopRendering();
     flow->StopBackgroundWork();
+    const CNextCapture capture(form);
     flow->LeaveCurrentImage();
     flow->GetTaskManager().CancelAllTasks();
     // The next start goes on as the next capture would have.
     if (!form.IsCameraMode() || form.HasForeignSettings()) return;
-    form.GetControls().modeSettings.AdoptStored();
+    capture.TakeOver();
     flow->FitCropToNextCapture();
 }
 

@@ -1,0 +1,31 @@
+#include "Win/Source/preview/capture/next_capture.h"
+
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/tools/crop_tracker.h"
+#include "engine/imagemodel/image_description.h"
+
+CNextCapture::CNextCapture(CPreviewWindow& form)
+    : m_form(form),
+      m_isOfCamera(!form.HasForeignSettings()),
+      m_isOfOtherBack(!form.IsBackOfImageConnected() && !form.IsPictureOfConnectedBack()),
+      m_isOfOtherModel(form.IsPictureOfOtherModel()) {}
+
+void CNextCapture::TakeOver() const {
+    CImageDescription& description = *GetImageDescription();
+    if (!m_isOfCamera || m_isOfOtherBack || m_isOfOtherModel) {
+        description.DropCrop();
+        description.RemoveCrop();
+        m_form.GetPreview()->GetCropTracker()->Clear();
+    }
+    if (m_isOfCamera)
+        m_form.GetControls().modeSettings.AdoptStored();
+    else
+        m_form.SwitchSetupList(true, true);
+    if (!m_isOfOtherBack) return;
+    description.SetRotation(0);
+    description.SetMirror(false);
+    if (m_form.GetControls().IsAttached()) m_form.GetControls().ShowOrientation(0, false);
+}
