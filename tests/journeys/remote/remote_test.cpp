@@ -654,6 +654,36 @@ TEST_F(RemoteJourney, ABackThatComesAgainBringsNoExposureOfAClient) {
     });
 }
 
+// It shows the client's while it works on the picture, and begins with what it shows.
+TEST_F(RemoteJourney, ABackThatStartsAnewBringsNoIsoOfAClient) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        const float iso = GetImageDescription()->GetISO();
+        const CEventGetCameraSetupResponse offered = GetSetup(*client);
+        for (const char* wanted : {"20000", "10000", "40000"}) {
+            Wish wish;
+            wish.m_sISO = wanted;
+            wish.m_nShutterSpeed = CodeOf(offered.m_ShutterSpeeds, wanted[0] == '2' ? "1/500" : "1/125");
+            wish.m_nAperture = CodeOf(offered.m_Apertures, wanted[0] == '2' ? "11" : "8");
+            client->Send(kPreview, std::move(wish));
+            client->Send(kSingleShot, With([](Wish& same) { same.m_sISO = "5000"; }));
+            ExpectSuccess(client->Receive());
+            ExpectSuccess(client->Receive());
+            WaitForPicture(user);
+            const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+            user.WaitUntil([&] { return std::chrono::steady_clock::now() > end; });
+            m_back->Unplug();
+            user.WaitUntil([] { return !Form().IsCameraInUse(); });
+            m_back->Plug();
+            user.WaitUntil([] { return Form().IsCameraInUse() && Form().CanCapture(); });
+            user.WaitUntil([] { return !Flow().GetCamera()->GetProtocol()->HasUnreadSettings(); });
+            user.WaitUntilIdle();
+            EXPECT_EQ(GetImageDescription()->GetISO(), iso) << wanted;
+        }
+    });
+}
+
 TEST_F(RemoteJourney, AClientGetsAPictureOfItsOwnBesideThoseOfThePhotographer) {
     Run([&](User& user) {
         StartServer(user);

@@ -219,7 +219,7 @@ bool CPreviewWindow::FetchReleasedShots() {
     // The photographer may go on.
     constexpr int mostAtOnce = 20;
     // The last poll may be older than a picture.
-    if (IsCameraMode()) static_cast<void>(m_pCamera->HasPictureOfCamera());
+    if (IsCameraMode() && !m_pCamera->IsLiveVideoOn()) static_cast<void>(m_pCamera->HasPictureOfCamera());
     for (int count = 0; count < mostAtOnce && IsCameraMode(); ++count) {
         if (PollDeviceStatus() != BackStatus::kImageWaiting) break;
         NoteNewReleasedShots();
