@@ -51,8 +51,9 @@ bool IsInOtherHolder(CPreviewWindow& form, const CBatchEntry& entry, std::option
     constexpr int mostAttempts = 2;
     for (int attempt = 0; attempt < mostAttempts && !holder; ++attempt)
         holder = form.GetCaptureFlow()->ReadHolder();
-    // What the scanner doesn't tell is no other holder. Its scan says what is wrong.
-    return holder && *holder != 0 && *holder != entry.GetHolder();
+    // Another film may be in a scanner that can't tell. Why one that has gone doesn't scan, its scan says.
+    if (!holder) return GetDeviceScanner()->EnsureConnected();
+    return *holder != 0 && *holder != entry.GetHolder();
 }
 
 bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPreview) {
@@ -208,6 +209,8 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
         entry->SetState(BatchState::Scanning);
         m_showEntries();
         Scan(*entry);
+        // Somebody may have had to open the scanner.
+        if (entry->GetState() != BatchState::Done) m_holder.reset();
         m_showEntries();
     }
     if (IsAppQuitting()) return;
@@ -219,8 +222,11 @@ void CBatchRun::Scan(CBatchEntry& entry) try {
     CNoticesForLater::TakeLastText();
     // Knows the holder again: the magazine may have taken the place of a strip.
     (void)GetDeviceScanner()->EnsureConnected();
-    if (!entry.HasFrame() || IsInOtherHolder(entry))
-        return entry.SetFailed(GetLocalizedString("The scanner has no such frame", 62009));
+    if (!entry.HasFrame() || IsInOtherHolder(entry)) {
+        CString reason = m_holder ? CString() : CNoticesForLater::TakeLastText();
+        if (reason.IsEmpty()) reason = GetLocalizedString("The scanner has no such frame", 62009);
+        return entry.SetFailed(reason);
+    }
     if (entry.IsCropOfFormerFrame())
         return entry.SetFailed(
             GetLocalizedString("The frame has been changed: show this and update it", 62290));

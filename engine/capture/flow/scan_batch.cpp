@@ -115,7 +115,7 @@ void CCaptureFlow::ScanBatch::Report(ScanStatus status, std::int32_t position) {
 
 ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
     m_positions = ChoosePositions();
-    m_listsErrors = m_positions.last > m_positions.first + 1;
+    m_listsErrors = m_positions.last > m_positions.first;
     CProgress& progress = *m_imageData.GetProgress();
     (void)progress.TakeStopOfEndedRun();
     ScanStatus result = ScanStatus::kOK;
@@ -137,8 +137,10 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
         result = status;
         if (isStopped) break;
         Report(status, position);
-        if (status == ScanStatus::kCancelled && PassesOver(position)) continue;
-        if (status == ScanStatus::kCancelled || status == ScanStatus::kUnknownHolder) break;
+        if (status == ScanStatus::kUnknownHolder) break;
+        if (status == ScanStatus::kCancelled && !PassesOver(position)) break;
+        // It may have been silent for one command only.
+        if (m_scanner) (void)m_scanner->EnsureConnected();
     }
     if (m_feeder != kHolderNone) m_scanner->PutSlideBack();
     if (progress.IsActive()) progress.End();

@@ -132,14 +132,16 @@ TEST_F(ServiceJourney, MotorPositionsAreNotWrittenIntoAnotherScanner) {
 }
 
 TEST_F(ServiceJourney, TheFocusOfAnExchangedScannerIsCalibratedAtTheFirstTime) {
-    ConnectScanner({.scenes = {std::make_shared<MarkTarget>(1.27f)}, .filmSag = 0});
-    Run([&](User& user) {
-        user.Do([&] { m_scanner->BecomeAnother("RT70009876"); });
-        user.WaitUntil([] { return GetDeviceScanner()->IsConnected(); });
-        CWnd& question = Open(user, "Focus Calibration", "Focus Calibration");
-        user.ExpectBox("Focus calibration was successfully finished");
-        Finish(user, question, IDOK);
-    });
+    for (const ScannerProfile former : {ScannerProfile::T50, ScannerProfile::BirchIII}) {
+        ConnectScanner({.profile = former, .scenes = {std::make_shared<MarkTarget>(1.27f)}, .filmSag = 0});
+        Run([&](User& user) {
+            user.Do([&] { m_scanner->BecomeAnother("RT70009876", ScannerProfile::T50); });
+            user.WaitUntil([] { return GetDeviceScanner()->IsConnected(); });
+            CWnd& question = Open(user, "Focus Calibration", "Focus Calibration");
+            user.ExpectBox("Focus calibration was successfully finished");
+            Finish(user, question, IDOK);
+        });
+    }
 }
 
 TEST_F(ServiceJourney, TheHardwareTestSparesPicturesThatCouldNotBeFetched) {

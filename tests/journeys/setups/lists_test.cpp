@@ -423,11 +423,30 @@ TEST_F(BatchJourney, AFrameBelongsToTheScannerOfItsPreview) {
         Press(user, kCaptureButton);
         Add(user, "second.tif");
         scanner->BecomeAnother("RT1");
+        // What is still shown belongs to the former one, too.
+        user.ExpectBox("Another scanner is connected");
+        SaveAs(user, "first.tif");
+        EXPECT_FALSE(FileOrFolderExists(InHome("first.tif")) || View().HasImage());
         user.ExpectBox("another scanner, RT2.");
         Scan(user);
         EXPECT_FALSE(FileOrFolderExists(InHome("second.tif")));
         user.ExpectBox("discard the list?", IDYES);
         Push(user, OpenBatch(user), "Clear");
+    });
+}
+
+TEST_F(BatchJourney, AFrameWithoutAPreviewIsForTheFilmThatIsInTheScanner) {
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.serial = "RT1"});
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::Strip24x36x4, .serial = "RT2"});
+    });
+    Run([&](User& user) {
+        ChooseDevice(user, "RT2", kDeviceName);
+        Press(user, kCaptureButton);
+        ChooseDevice(user, "RT1", kDeviceName);
+        Add(user, "unseen.tif");
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done"));
     });
 }
 

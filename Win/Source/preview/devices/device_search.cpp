@@ -231,6 +231,8 @@ void CPreviewWindow::ApplyDeviceMode() {
     Companions::CloseLiveVideo();
     const bool camera = IsCameraMode();
     m_pCaptureFlow->LeaveCurrentImage();
+    // Nor has this one the film that the former one has shown.
+    m_pCaptureFlow->SetHolderOfPreview(0);
     SetState(kStateRefillSetups);
     m_pCaptureFlow->StopFullImageReader();
     GetImageData()->SelectImageSource(camera ? kSourceFile : kSourceScanner);

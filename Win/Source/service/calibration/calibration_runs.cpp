@@ -156,6 +156,8 @@ bool CalibrateCcd(CScannerSCSI& scanner, FaultyPixelOrigin origin, CWnd* owner) 
 }  // namespace
 
 void RunFocusCalibration(CScannerSCSI& scanner, CWnd* owner) {
+    // Another model may have taken the cable.
+    (void)scanner.EnsureConnected();
     const bool hasFlatbed = scanner.GetKind() == ScannerKind::kFlatbed;
     FocusChoices choices{.evaluates = IsServiceCalibrationMode(), .flatbed = hasFlatbed};
     const std::unique_ptr<CFocusCaliDlg> dialog = hasFlatbed

@@ -23,6 +23,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "common/scope_exit.h"
 #include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/devices/device.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/devices/scanner/scanner_tiff.h"
@@ -85,6 +86,14 @@ SaveResult ReportFailure(const CString& text) {
 
 CString GetFileFailureText() {
     return GetLocalizedString("A file read/write operation failed!", 41789);
+}
+
+// Also tells the device manager which one is there.
+bool HasOtherScannerCome(CDeviceManager& devices) {
+    const CDevice* device = devices.GetSelectedDevice();
+    const std::string former = device ? device->GetName() : std::string();
+    devices.RefreshSelectedScanner();
+    return device && devices.GetSelectedDevice() == device && device->GetName() != former;
 }
 
 // Its film would be cut as the one that is shown.
@@ -343,8 +352,13 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
         return SaveResult::kCancelled;
     }
     // Another scanner may have taken the cable since the preview.
-    if (!m_app.GetPreviewWindow()->IsOpenedTiffShown())
-        m_app.GetPreviewWindow()->GetDeviceManager()->RefreshSelectedScanner();
+    if (!m_app.GetPreviewWindow()->IsOpenedTiffShown() &&
+        HasOtherScannerCome(*m_app.GetPreviewWindow()->GetDeviceManager()) && !m_isBatch) {
+        // As if the user had chosen it: the former one's picture goes.
+        m_app.GetPreviewWindow()->ApplyDeviceMode();
+        return ReportFailure(
+            GetLocalizedString("Another scanner is connected by now. Press Preview first.", 62291));
+    }
     if (!m_isBatch && !m_app.GetPreviewWindow()->IsOpenedTiffShown() && IsOtherHolderIn(flow))
         return ReportFailure(
             GetLocalizedString("Another holder is in the scanner by now. Press Preview first.", 62259));

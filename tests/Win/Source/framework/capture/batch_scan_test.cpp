@@ -402,6 +402,26 @@ TEST_F(BatchScanTest, AFaultOfTheScannerCostsOneSlide) {
     }
 }
 
+TEST_F(BatchScanTest, AScannerThatStumblesOnceScansTheRestOfAnyRange) {
+    Connect({.holder = Holder::SlideFeeder});
+    preferences.SetFeederFromPosition(3);
+    int images = 0;
+    for (const Fault::Kind kind : {Fault::Kind::SenseError, Fault::Kind::Hang}) {
+        for (const int last : {4, 6}) {
+            preferences.SetFeederToPosition(static_cast<std::uint8_t>(last));
+            const auto stumble = [&](ScanEvent event, std::int32_t) {
+                if (event == ScanEvent::kScanStarts && description.GetFeederPosition() == 3)
+                    device->Inject({.kind = kind, .after = 20});
+            };
+            errors.clear();
+            (void)flow->ScanToRawFiles(errors, stumble);
+            EXPECT_EQ(browser.GetImageCount(), images += last - 3) << errors;
+            EXPECT_THAT(errors, testing::StartsWith("Pos. 3"));
+            device->ClearFaults();
+        }
+    }
+}
+
 TEST_F(BatchScanTest, AfterTheScannerWasSwitchedOffTheRestIsListed) {
     Connect({.holder = Holder::SlideFeeder});
     preferences.SetFeederFromPosition(1);
