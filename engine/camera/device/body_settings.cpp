@@ -97,7 +97,7 @@ std::optional<CCamera::BodyLimits> CCamera::GetBodySettings() {
 CCamera::CaptureSettings CCamera::ExportCaptureSettings(CPreferences& preferences) const {
     preferences.SetCameraType(m_nCameraBody);
     preferences.SetFlashDelay(m_nCameraBody, static_cast<std::int16_t>(m_nBodyTiming));
-    return {m_nApertureIndex, m_nShutterIndex, GetExposureScale()};
+    return {m_nApertureIndex, m_nShutterIndex, m_exposureScale.value_or(GetExposureScale())};
 }
 
 std::optional<std::int16_t> CCamera::ReadTemperature() {

@@ -194,6 +194,13 @@ bool CCamera::WelcomeRestartedBack() {
     SendCameraBody();
     m_pProtocol->SetRebooted(HasLostPatience());
     SetFlag(kBlackReferenceFailed, false);
-    IsOldBack() ? SetFlag(kBlackReferenceValid, false) : m_pProtocol->RefreshCameraBody();
+    if (!IsOldBack()) {
+        m_pProtocol->RefreshCameraBody();
+        return true;
+    }
+    SetFlag(kBlackReferenceValid, false);
+    // They may have been chosen while it was away.
+    SetShutterIndex(m_nShutterIndex);
+    SetAperture(m_nApertureIndex);
     return true;
 }

@@ -40,9 +40,10 @@ BackResult CCameraBackProtocol::WriteDisplayPage() {
     page.Set(page.kPostDelay, 0x7FFF);
     page.Set(page.kCameraDelay, m_releaseDelay);
     // The scale has been through floats, which may leave it a hair below its whole number.
-    if (m_camera)
-        page.Set(page.kISO,
-                 static_cast<std::uint32_t>(std::max(m_camera->GetExposureScale() + 0.001f, 0.0f)));
+    // Not that of an older picture, which may be in the planes.
+    if (const std::optional<float> scale =
+            m_camera ? m_camera->GetChosenExposureScale() : std::optional<float>())
+        page.Set(page.kISO, static_cast<std::uint32_t>(std::max(*scale + 0.001f, 0.0f)));
     if (const auto status = ReadFullStatus()) page.Set(page.kAdapter, status->GetAdapter());
     return WriteModePage(page);
 }

@@ -18,6 +18,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/back_codes.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/capture/devices/device.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_setting.h"
@@ -1112,6 +1113,16 @@ TEST_F(CameraJourney, UndoAndSetupsLeaveTheCameraAsItIsSet) {
         user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
         WaitForPicture(user);
         EXPECT_EQ(step("Edit > Undo"), chosen);
+
+        // It may be all that a setup changes.
+        user.Select(user.Control(Form(), kSetupCombo), "Table");
+        WaitForPicture(user);
+        user.Select(shutter, "1/8");
+        user.Select(user.Control(Form(), kSetupCombo), "Table");
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageDescription()->GetExposure(), 9);
+        EXPECT_EQ(step("Edit > Undo"), chosen);
+        EXPECT_EQ(step("Edit > Redo"), 9);
     });
 }
 
@@ -1303,6 +1314,11 @@ TEST_F(CameraJourney, EachBackKeepsItsExposureAndBeginsUpright) {
         ChooseDevice(user, "Skarnvold 6190", kDeviceModel);
         EXPECT_EQ(GetImageDescription()->GetISO(), 50);
         EXPECT_EQ(GetImageDescription()->GetRotation(), 0);
+        user.Do([] {
+            GetImageDescription()->SetISO(400);
+            GetApp()->UpdateToolWindows();
+        });
+        EXPECT_EQ(GetImageDescription()->GetISO(), 100) << "the most that it has";
         // It is fetched with what belongs to its back.
         m_back->PressShutter();
         ChooseDevice(user, "Solvane", kDeviceModel);
@@ -1330,6 +1346,59 @@ TEST_F(CameraJourney, EachBackKeepsItsExposureAndBeginsUpright) {
         PrepareBack(user, false);
         Press(user, kCaptureButton);
         EXPECT_FALSE(GetImageDescription()->HasCrop()) << "after a restart";
+    });
+}
+
+// Whose ISO its display has, it tells the program when it starts again.
+TEST_F(CameraJourney, AnOlderPictureGivesTheBackNoISO) {
+    Run([&](User& user) {
+        constexpr UINT isoList = 1302, shutterList = 1232;
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        user.Choose("Window > Exposure");
+        CWnd& window = user.WaitForWindow("Exposure");
+        user.Select(user.Control(window, isoList), "400");
+        Press(user, kNeutralPicker);
+        user.Click(View(), ToView(PlaceOnSensor(GetChartPatch(0).centre)));
+        WaitForPicture(user);
+        user.Select(user.Control(window, shutterList), "1/125");
+        m_back->Unplug();
+        user.WaitUntil([] { return !Form().IsCameraInUse(); });
+        m_back->Plug();
+        const auto hasRead = [] { return !Flow().GetCamera()->GetProtocol()->HasUnreadSettings(); };
+        user.WaitUntil([&] { return Form().IsCameraInUse() && Form().CanCapture() && hasRead(); });
+        EXPECT_EQ(GetImageDescription()->GetISO(), 400);
+        // Right after its start somebody turns its dial.
+        dynamic_cast<CSimulatedBankBack&>(*m_back).SetIso(200);
+        user.WaitUntil([] { return GetImageDescription()->GetISO() == 200; });
+        user.WaitUntilIdle();
+        EXPECT_EQ(window.GetDlgItemText(isoList), "200");
+    });
+}
+
+TEST_F(CameraJourney, TheBodyOfAnOldBackGetsWhatIsShownAlsoWhenItWasAway) {
+    Connect([this](SimulatedDevices& devices) {
+        m_back = &devices.Attach<CSimulatedOldBack>(BackSetup{.stored = {}});
+        m_back->SetShutterAndAperture(16667, 110);
+    });
+    Run([&](User& user) {
+        user.WaitUntil([] { return Form().IsCameraMode(); });
+        user.Do([] {
+            constexpr std::int32_t bodyWithControls = 108;
+            GetApp()->GetPreferences()->SetCameraType(bodyWithControls);
+            Form().ApplyCameraPreferences();
+        });
+        WaitForBack(user);
+        user.Choose("Window > Exposure");
+        CWnd& shutter = user.Control(user.WaitForWindow("Exposure"), 1232);
+        EXPECT_EQ(GetImageDescription()->GetAperture(), 9);
+        EXPECT_NEAR(m_back->GetBody().aperture, 56, 2);
+        m_back->Unplug();
+        user.WaitUntil([] { return !Form().IsCameraInUse(); });
+        user.Select(shutter, "1/8");
+        m_back->Plug();
+        WaitForBack(user);
+        EXPECT_NEAR(m_back->GetBody().shutterMicroseconds, 125'000, 10'000);
     });
 }
 

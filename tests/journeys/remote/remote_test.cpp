@@ -616,10 +616,17 @@ TEST_F(RemoteJourney, ThePersonsExposureComesBackThoughTheCableWasPulledInAClien
                 user.WaitUntil([] { return !Form().IsCameraInUse(); });
             }
             m_back->BecomeAnother(serial);
-            waitForBack();
-            EXPECT_EQ(GetImageDescription()->GetExposure(), before.m_nCurrentShutterSpeed);
-            EXPECT_EQ(GetImageDescription()->GetISO(), iso);
-            EXPECT_EQ(GetImageDescription()->GetCaptureType(), CaptureType::kSingleShot);
+            // The second time its display must have the person's again.
+            for (int time = 0; time < 2; ++time) {
+                waitForBack();
+                EXPECT_EQ(GetImageDescription()->GetExposure(), before.m_nCurrentShutterSpeed);
+                EXPECT_EQ(GetImageDescription()->GetISO(), iso);
+                EXPECT_EQ(GetImageDescription()->GetCaptureType(), CaptureType::kSingleShot);
+                if (time > 0) break;
+                m_back->Unplug();
+                user.WaitUntil([] { return !Form().IsCameraInUse(); });
+                m_back->Plug();
+            }
         }
     });
 }

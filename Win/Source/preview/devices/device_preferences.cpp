@@ -143,8 +143,7 @@ void CPreviewWindow::ApplyCameraPreferences() {
     GiveTimings(*camera, *preferences);
     const CImageDescription& description = *GetImageDescription();
     if (camera->BodyHasApertureControl()) {
-        if (description.GetAperture() != camera->GetAperture())
-            camera->SetAperture(description.GetAperture());
+        camera->SetAperture(description.GetAperture());
         camera->SetLiveAperture(preferences->GetLiveVideoAperture());
     }
     if (camera->BodyHasShutterControl()) camera->SetShutterIndex(description.GetExposure());

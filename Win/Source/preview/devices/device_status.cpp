@@ -207,7 +207,10 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
         UpdateSaveAndCaptureButtons();
         ReloadSetupList(false);
     }
-    if (hasUseChanged || (IsChangeAtCamera(status) && status != previous)) GetApp()->UpdateToolWindows();
+    // Settings can be changed at the back twice in a row.
+    const bool hasNewSettings = status == BackStatus::kSettingsTakenOver;
+    if (hasUseChanged || hasNewSettings || (IsChangeAtCamera(status) && status != previous))
+        GetApp()->UpdateToolWindows();
     if (status == previous) return;
     DebugLog(kDebugLogDeviceStatus, "Device changed from:%s->to:%s", GetName(previous), GetName(status));
     UpdateDeviceStatus();

@@ -10,6 +10,10 @@ static auto GetExposure(const CImageDescription& description) {
 CExposureOfSetup::CExposureOfSetup(const CImageDescription& before, const CImageDescription& after)
     : m_before(before), m_after(after) {}
 
+bool CExposureOfSetup::IsChange() const {
+    return GetExposure(m_before) != GetExposure(m_after);
+}
+
 void CExposureOfSetup::StepOver(CImageDescription& description, bool undo) {
     const CImageDescription& from = undo ? m_after : m_before;
     if (m_isUndone == undo || GetExposure(description) != GetExposure(from)) return;

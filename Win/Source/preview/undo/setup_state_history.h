@@ -16,6 +16,8 @@ class CExposureOfSetup {
 public:
     CExposureOfSetup(const CImageDescription& before, const CImageDescription& after);
 
+    bool IsChange() const;
+
     // Undo gives the former one back, and Redo brings again what Undo took.
     void StepOver(CImageDescription& description, bool undo);
 

@@ -56,8 +56,13 @@ void CPreview::RunSetupChange(const CImageDescription& before, const std::functi
     const CSetupState* const former = m_SetupHistory->GetCurrent();
     const std::int32_t formerStep = former ? former->GetCommand().GetSerialNumber() : -1;
     change();
+    const CExposureOfSetup exposure(before, *GetImageDescription());
+    // It may be all that the setup has changed.
+    if (former && IsCurrentStep(formerStep) && exposure.IsChange())
+        AddUndoState(CUndoCommand::Create(UndoKind::SetupUpdate, GetImageCorrection(), GetImageDescription(),
+                                          m_pPreviewWindow->GetCurrentSetupId()));
     if (!IsCurrentStep(formerStep) && m_SetupHistory->GetCurrent())
-        m_SetupHistory->GetCurrent()->exposure.emplace(before, *GetImageDescription());
+        m_SetupHistory->GetCurrent()->exposure = exposure;
 }
 
 bool CPreview::CanUndo() const {

@@ -56,12 +56,13 @@ std::vector<ExposureValue> GetIsoValues() {
     return values;
 }
 
+// Also with the one in use, which may come from another body: the next picture is taken with it.
 void Fill(CThemeComboBox& list, const std::vector<ExposureValue>& values, std::int32_t lowest,
-          std::int32_t highest) {
+          std::int32_t highest, std::int32_t inUse) {
     const CPreserveComboItem selection(&list);
     list.ResetContent();
     for (const ExposureValue& value : values) {
-        if (value.code >= lowest && value.code <= highest)
+        if ((value.code >= lowest && value.code <= highest) || value.code == inUse)
             list.SetItemData(list.AddString(value.text), value.code);
     }
 }
@@ -86,6 +87,11 @@ bool ShowCode(CThemeComboBox& list, std::int32_t code) {
     if (SelectCode(list, code)) return list.GetCurSel() != former;
     if (list.GetCount() > 0) list.SetCurSel(0);
     return false;
+}
+
+void SelectHighest(CThemeComboBox& list, float limit) {
+    for (int index = 0; index < list.GetCount(); ++index)
+        if (static_cast<float>(GetCode(list, index)) <= limit) list.SetCurSel(index);
 }
 
 std::vector<CString> ListValues(const CComboBox& list, bool withCodes) {
@@ -142,9 +148,14 @@ void CExposureWindow::RefreshControls() {
     const bool isDriven = camera && camera->BodyHasShutterControl();
     const CCamera::BodyLimits limits =
         isDriven ? camera->GetBodySettings().value_or(kNoBodyLimits) : kNoBodyLimits;
-    Fill(m_shutter, GetShutterValues(isDriven), limits.lowestShutter, kLongestShutterCode);
-    Fill(m_aperture, GetApertureValues(), limits.lowestAperture, limits.highestAperture);
-    Fill(m_iso, GetIsoValues(), kLowestIso, camera ? camera->GetSensitivityLimit() : kHighestIso);
+    const CImageDescription& description = *GetImageDescription();
+    constexpr std::int32_t fullStop = 3;
+    const bool hasThirds = isDriven || description.GetExposure() % fullStop != 0;
+    Fill(m_shutter, GetShutterValues(hasThirds), limits.lowestShutter, kLongestShutterCode,
+         description.GetExposure());
+    Fill(m_aperture, GetApertureValues(), limits.lowestAperture, limits.highestAperture,
+         description.GetAperture());
+    Fill(m_iso, GetIsoValues(), kLowestIso, camera ? camera->GetSensitivityLimit() : kHighestIso, kLowestIso);
 
     // An edition back exposes by itself, and doesn't say how.
     const bool exposesItself = camera && camera->GetProtocol()->GetBackType() == BackType::kEdition;
@@ -171,12 +182,15 @@ void CExposureWindow::OnImageChanged() {
     RefreshControls();
     const bool hasNewShutter = ShowCode(m_shutter, description->GetExposure());
     const bool hasNewAperture = ShowCode(m_aperture, description->GetAperture());
-    SelectIso(description->GetISO());
+    // A setup may bring one that only another back has.
+    if (!SelectIso(description->GetISO())) SelectHighest(m_iso, description->GetISO());
 
     // This is how the values of a setup or a file reach the camera. The speed is the back's, whatever its
     // body.
     if (!IsBackReady()) return;
-    if (m_iso.IsWindowEnabled() && GetCamera()->GetChosenExposureScale() != GetIso()) OnIsoChanged();
+    const bool hasIso =
+        GetCamera()->GetChosenExposureScale() == GetIso() && description->GetISO() == GetIso();
+    if (m_iso.IsWindowEnabled() && !hasIso) OnIsoChanged();
     if (!GetCamera()->BodyHasApertureControl()) return;
     if (hasNewShutter) OnShutterChanged();
     if (hasNewAperture && m_aperture.IsWindowEnabled()) OnApertureChanged();
