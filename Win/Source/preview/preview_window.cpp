@@ -8,6 +8,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/capture/shot_names.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/dialogs/grid_options_dialog.h"
@@ -31,7 +32,8 @@ constexpr UINT kIdleMilliseconds = 250;
 CPreviewWindow::CPreviewWindow()
     : CFormView(kFormTemplate),
       m_pPreview(new CPreview(this)),
-      m_pPreviewUpdater(std::make_unique<CPreviewUpdater>()) {
+      m_pPreviewUpdater(std::make_unique<CPreviewUpdater>()),
+      m_shotNames(std::make_unique<CShotNames>()) {
     SetState(kStateRefillSetups);
     CreateControls();
     CApp* app = GetApp();

@@ -8,7 +8,6 @@
 // Each group of functions names the file that holds it.
 
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -42,6 +41,7 @@ class CImageSetting;
 class COleDataObject;
 class CPreview;
 class CPreviewUpdater;
+class CShotNames;
 class CSourceInfo;
 class CThumbnailHandlerPC;
 class CToolManager;
@@ -140,11 +140,10 @@ public:
     void OnCapture();
     // The same, whatever keys are held.
     void CaptureImage();
-    // During other work the user may type the next name, and the photographer goes on.
+    // At each letter of the next name. The photographer goes on meanwhile.
+    void FollowNextName();
+    // During a capture, which may need the back for itself.
     void NoteShotsBetweenKeys();
-    // At each letter of the next name. By the time the shots that wait are fetched, it no longer shows that
-    // theirs was only begun, or a slip.
-    void SettleNames();
     // All that wait in the back, so that the next capture takes a new one. False when it can't.
     bool FetchReleasedShots();
     // One picture of the chosen device: a camera's capture or a film scanner's preview.
@@ -586,36 +585,16 @@ private:
         bool isUserAsked;
     };
     std::vector<LeftTiff> m_leftTiffs;
-    // A shot that waits in the back, and where new captures went when it was taken. The user may choose the
-    // next folder or type the next name by now.
-    struct ReleasedShot {
-        CaptureDestination destination;
-        // Of those before, while somebody was typing this one. Else empty.
-        std::string formerName = {};
-    };
-    // It was taken in the midst of the next name, which is nobody's yet.
-    static bool WasNextNameBegun(const ReleasedShot& shot);
     void RenameFetchedShot(const CaptureDestination& destination);
-    // Of those that wait, the last ones are new since the last call, and like this one.
-    void NoteReleasedShots(const ReleasedShot& shot, std::int32_t waiting);
-    // Those since the last poll belong to the destination as it stands now. Returns how many wait.
-    std::int32_t NoteNewReleasedShots();
-    // In the order in which the back hands them over.
-    std::deque<ReleasedShot> m_releasedShots;
-    // As it stood when the back was last asked for shots.
-    std::optional<CaptureDestination> m_destinationAtLook;
+    // Asks the back. Returns how many shots wait there.
+    std::int32_t LookForShots();
+    const std::unique_ptr<CShotNames> m_shotNames;
     bool m_isFetching = false;
-    // Of new captures, as it stood when nobody was typing.
-    std::string m_finishedName;
     // The person's, after a client's shot, by the back's serial number. One that holds another picture, or
     // has lost its cable, takes no settings, and would tell of the client's as if somebody had chosen them
     // there.
     std::map<std::uint32_t, CImageDescription> m_exposuresForBacks;
     void GiveExposureToBack(bool wasReplaced);
-    // That one in the midst of the next name, else empty.
-    std::string GetFormerName() const;
-    void NoteFinishedName();
-    void NoteShotsOfLastKey(std::int32_t waiting);
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

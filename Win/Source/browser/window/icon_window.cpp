@@ -281,7 +281,7 @@ void CIconWindow::OnCancel() {
 }
 
 void CIconWindow::OnNameTyped() {
-    if (GetPreviewWindow()) GetPreviewWindow()->SettleNames();
+    if (GetPreviewWindow()) GetPreviewWindow()->FollowNextName();
 }
 
 // A click on a picture leaves the field first. It is meant for the list that the user still sees.

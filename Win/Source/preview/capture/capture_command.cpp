@@ -10,6 +10,7 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/capture/free_windows.h"
 #include "Win/Source/preview/capture/next_capture.h"
+#include "Win/Source/preview/capture/shot_names.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
@@ -17,6 +18,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "common/scope_exit.h"
 #include "common/scoped_value.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
@@ -139,39 +141,8 @@ void CPreviewWindow::RunCapturePasses() {
     }
 }
 
-bool CPreviewWindow::WasNextNameBegun(const ReleasedShot& shot) {
-    const std::string name = Companions::GetDestination().name;
-    const std::string& taken = shot.destination.name;
-    return !shot.formerName.empty() && taken != shot.formerName && name != taken && name.starts_with(taken);
-}
-
 static bool IsSame(const CaptureDestination& one, const CaptureDestination& other) {
     return one.name == other.name && one.folder.IsEqual(other.folder);
-}
-
-// By letters that were put in at one place.
-static bool HasGrownFrom(const std::string& text, const std::string& former) {
-    if (text.size() <= former.size()) return false;
-    const auto sameSoFar = std::ranges::mismatch(former, text).in1 - former.begin();
-    return text.ends_with(former.substr(sameSoFar));
-}
-
-static std::ptrdiff_t CountLetters(const std::string& text) {
-    return std::ranges::count_if(text, [](char byte) { return (byte & 0xC0) != 0x80; });
-}
-
-void CPreviewWindow::SettleNames() {
-    const std::string name = Companions::GetDestination().name;
-    for (ReleasedShot& shot : m_releasedShots) {
-        const std::string& taken = shot.destination.name;
-        // Typing goes on in the midst of the name, or takes a slip back. Another name is typed anew.
-        const bool wasSlip = HasGrownFrom(taken, name) && CountLetters(taken) == CountLetters(name) + 1;
-        const bool isSameText = !name.empty() && (wasSlip || HasGrownFrom(name, taken));
-        const bool wasTyping =
-            !shot.formerName.empty() && taken != shot.formerName && taken != m_finishedName;
-        if ((wasTyping && isSameText) || WasNextNameBegun(shot))
-            shot.destination.name = std::exchange(shot.formerName, "");
-    }
 }
 
 void CPreviewWindow::RenameFetchedShot(const CaptureDestination& destination) {
@@ -186,33 +157,26 @@ void CPreviewWindow::RenameFetchedShot(const CaptureDestination& destination) {
 void CPreviewWindow::FetchReleasedShot() {
     LeaveUnasked();
     const CaptureDestination current = Companions::GetDestination();
-    m_destinationAtLook = current;
     const ScopedValue fetching(m_isFetching, true);
     m_pCamera->GetProtocol()->ForgetFetchedImage();
-    if (m_releasedShots.empty()) m_releasedShots.push_back({current});
-    SettleNames();
-    CaptureDestination taken = m_releasedShots.front().destination;
+    if (m_shotNames->CountShots() == 0) m_shotNames->Look(current, 1);
+    CaptureDestination taken = m_shotNames->GetFirst();
     if (!FileOrFolderExists(taken.folder.GetFullPath())) taken.folder = current.folder;
     if (!IsSame(taken, current)) m_pThumbnailHandler->SetDestination(taken);
     const ScopeExit forget([this] { m_pThumbnailHandler->SetDestination({}); });
     const CDeviceCommand command;
     CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });
+    if (m_shotNames->CountShots() == 0) return;
     if (m_nLastCaptureError != 0) {
         // The user may make room for it in another folder.
-        if (!m_releasedShots.empty()) m_releasedShots.front().destination.folder = CFileSpec();
+        m_shotNames->GetFirst().folder = CFileSpec();
         return;
     }
     // A back that has room for one only couldn't wait for the next letters.
-    SettleNames();
-    if (!m_releasedShots.empty()) {
-        const std::string& name = m_releasedShots.front().destination.name;
-        if (name != taken.name) RenameFetchedShot({taken.folder, name});
-        m_releasedShots.pop_front();
-    }
-    if (!IsCameraMode()) return;
-    const std::int32_t waiting = m_pCamera->CountWaitingPictures();
-    NoteShotsOfLastKey(waiting);
-    NoteReleasedShots({Companions::GetDestination(), GetFormerName()}, waiting);
+    const std::string& name = m_shotNames->GetFirst().name;
+    if (name != taken.name) RenameFetchedShot({taken.folder, name});
+    m_shotNames->RemoveFirst();
+    if (IsCameraMode()) m_shotNames->Look(Companions::GetDestination(), m_pCamera->CountWaitingPictures());
 }
 
 bool CPreviewWindow::FetchReleasedShots() {
@@ -222,7 +186,7 @@ bool CPreviewWindow::FetchReleasedShots() {
     if (IsCameraMode() && !m_pCamera->IsLiveVideoOn()) static_cast<void>(m_pCamera->HasPictureOfCamera());
     for (int count = 0; count < mostAtOnce && IsCameraMode(); ++count) {
         if (PollDeviceStatus() != BackStatus::kImageWaiting) break;
-        NoteNewReleasedShots();
+        LookForShots();
         FetchReleasedShot();
         if (m_nLastCaptureError != 0) break;
     }
@@ -232,22 +196,24 @@ bool CPreviewWindow::FetchReleasedShots() {
     return m_nLastCaptureError == 0;
 }
 
-void CPreviewWindow::NoteShotsBetweenKeys() {
-    if (!m_destinationAtLook || !m_pCamera || !IsCameraMode()) return;
-    NoteFinishedName();
-    if (IsSame(*m_destinationAtLook, Companions::GetDestination())) return;
-    if (const std::optional<std::int32_t> waiting = m_pCamera->CountPicturesMeanwhile(m_isFetching))
-        NoteShotsOfLastKey(*waiting);
+void CPreviewWindow::FollowNextName() {
+    if (CBusyLock::IsBusy())
+        m_shotNames->Follow(Companions::GetDestination());
+    else
+        NoteShotsBetweenKeys();
 }
 
-// What has come since then was taken before the user typed on.
-void CPreviewWindow::NoteShotsOfLastKey(std::int32_t waiting) {
-    const CaptureDestination current = Companions::GetDestination();
-    if (IsSame(*m_destinationAtLook, current)) return;
-    const bool wasFinished = m_destinationAtLook->name == m_finishedName;
-    NoteReleasedShots({*m_destinationAtLook, wasFinished ? std::string() : m_finishedName}, waiting);
-    m_destinationAtLook = current;
-    SettleNames();
+void CPreviewWindow::NoteShotsBetweenKeys() {
+    const CaptureDestination now = Companions::GetDestination();
+    if (m_shotNames->IsUpToDate(now.name)) return m_shotNames->Follow(now);
+    std::optional<std::int32_t> waiting;
+    const bool answers = !IsBusy(GetCameraStatus()) && GetCameraStatus() != BackStatus::kNoBack;
+    // It holds one shot, and tells of it by itself.
+    if (!m_pCamera || !IsCameraMode() || IsCurrentBackOfType(BackType::kEdition))
+        waiting = 0;
+    else if (answers)
+        waiting = m_pCamera->CountPicturesMeanwhile(m_isFetching);
+    waiting ? m_shotNames->Look(now, *waiting) : m_shotNames->Follow(now);
 }
 
 void CPreviewWindow::ScanPreview() try {

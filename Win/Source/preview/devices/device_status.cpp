@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/preview/capture/shot_names.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/form_access.h"
@@ -140,37 +141,21 @@ BackStatus CPreviewWindow::PollCamera() {
 
 // What follows the last key of a text within this is one move.
 static constexpr std::uint64_t kBetweenKeys = 1500;
-// After so long a pause most texts are whole, but the next name may begin like this one, as Timo after Tim.
 static constexpr std::uint64_t kWithinText = 700;
 
-std::string CPreviewWindow::GetFormerName() const {
-    return IsUserInAMove(kWithinText) ? m_finishedName : std::string();
-}
-
-void CPreviewWindow::NoteFinishedName() {
-    if (!IsUserInAMove(kBetweenKeys)) m_finishedName = Companions::GetDestination().name;
-}
-
-void CPreviewWindow::NoteReleasedShots(const ReleasedShot& shot, std::int32_t waiting) {
-    while (std::ssize(m_releasedShots) < waiting)
-        m_releasedShots.push_back(shot);
-}
-
-std::int32_t CPreviewWindow::NoteNewReleasedShots() {
+std::int32_t CPreviewWindow::LookForShots() {
     const std::int32_t waiting = std::max(m_pCamera->CountWaitingPictures(), 1);
-    NoteReleasedShots({Companions::GetDestination(), GetFormerName()}, waiting);
-    SettleNames();
+    m_shotNames->Look(Companions::GetDestination(), waiting);
     return waiting;
 }
 
 void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
     const BackStatus previous = m_deviceWatch.SetStatus(status);
-    NoteFinishedName();
-    m_destinationAtLook = Companions::GetDestination();
+    m_shotNames->Follow(Companions::GetDestination());
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
     if (status == BackStatus::kImageWaiting) {
-        const std::int32_t waiting = NoteNewReleasedShots();
+        const std::int32_t waiting = LookForShots();
         // The back keeps it until the next poll, as long as it has room for more.
         constexpr std::int32_t mostWaiting = 2;
         const bool canWait =
@@ -190,11 +175,13 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
         const bool isIdle = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;
         const bool wasReplaced = status == BackStatus::kSettingsTakenOver;
         if (isIdle || wasReplaced) GiveExposureToBack(wasReplaced);
-        if (isIdle && !m_pCaptureFlow->HasFailedFetch())
-            m_releasedShots.clear();
-        else if (isIdle)
+        if (isIdle && !m_pCaptureFlow->HasFailedFetch()) {
+            m_shotNames->Clear();
+            m_shotNames->Look(Companions::GetDestination(), 0);
+        } else if (isIdle) {
             // The photographer may go on while there is no room for the first one.
-            NoteNewReleasedShots();
+            LookForShots();
+        }
     }
     if (status == BackStatus::kReadyWithFeature && m_deviceWatch.IsFirstBatteryWarning()) {
         ShowFormMessage(GetLocalizedString(

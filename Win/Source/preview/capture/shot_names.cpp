@@ -1,0 +1,80 @@
+#include "Win/Source/preview/capture/shot_names.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/clock.h"
+#include "common/utf8.h"
+
+namespace {
+
+// After so long a pause a text counts as a name, though more may follow.
+constexpr std::uint64_t kPauseAfterName = 1500;
+// The program follows more often, unless it is busy. Then the next letters may have been typed long ago.
+constexpr std::uint64_t kLongestStep = 400;
+
+std::u32string Decode(const std::string& text) {
+    std::u32string letters;
+    for (std::size_t position = 0; position < text.size();) {
+        const Utf8Character letter = DecodeUtf8At(text, position);
+        letters += letter.code;
+        position += letter.length;
+    }
+    return letters;
+}
+
+// Letters are put in or taken back at one place. Another name is begun anew: it may share a letter by chance.
+bool IsTypingOn(const std::string& text, const std::string& next) {
+    const std::u32string before = Decode(text);
+    const std::u32string after = Decode(next);
+    const std::size_t shorter = std::min(before.size(), after.size());
+    const std::size_t start = std::ranges::mismatch(before, after).in1 - before.begin();
+    std::size_t end = 0;
+    while (end < shorter - start && before.rbegin()[end] == after.rbegin()[end])
+        ++end;
+    const std::size_t kept = start + end;
+    const bool isOneTakenBack = kept == after.size() && before.size() == kept + 1;
+    return kept == before.size() || isOneTakenBack || kept > 1;
+}
+
+}  // namespace
+
+void CShotNames::Look(const CaptureDestination& now, std::int32_t waiting) {
+    if (!m_now) {
+        m_atLook = {now};
+        m_pause = kPauseAfterName;
+    }
+    m_atLook.destination.folder = now.folder;
+    while (CountShots() < waiting)
+        m_shots.push_back(m_atLook);
+    Follow(now);
+    m_atLook = {now};
+}
+
+void CShotNames::Follow(const CaptureDestination& now) {
+    const std::uint64_t time = GetTickCount64();
+    m_pause += std::min(time - std::exchange(m_time, time), kLongestStep);
+    const bool isOtherName = m_now && m_now->name != now.name;
+    if (isOtherName) {
+        const bool wasWhole = WasWhole(now.name);
+        if (wasWhole) m_formerName = m_now->name;
+        const auto settle = [&](Shot& shot) {
+            if (std::exchange(shot.isOpen, false) && !wasWhole) shot.destination.name = m_formerName;
+        };
+        std::ranges::for_each(m_shots, settle);
+        settle(m_atLook);
+        m_wasPut = !IsTypingOn(m_now->name, now.name) && Decode(now.name).size() > 1;
+        m_pause = 0;
+    }
+    m_now = now;
+}
+
+bool CShotNames::IsUpToDate(const std::string& name) const {
+    return m_now && m_atLook.isOpen && m_atLook.destination.name == name;
+}
+
+bool CShotNames::WasWhole(const std::string& next) const {
+    if (m_pause >= kPauseAfterName) return true;
+    const bool wasGivenUp = next == m_formerName && !m_wasPut;
+    return !wasGivenUp && !IsTypingOn(m_now->name, next);
+}

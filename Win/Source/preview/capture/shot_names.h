@@ -1,0 +1,48 @@
+// Which folder and name each picture gets that is released at the camera while somebody types the next name:
+// the last name that was whole when the shutter was released, never letters on the way to another one.
+// Whether a text was a name only shows in what is typed after it. The preview window owns this.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <string>
+
+#include "Win/Source/browser/capture_destination.h"
+
+class CShotNames {
+public:
+    // The back has just been asked how many shots wait in it. The new ones were taken since it was last
+    // asked.
+    void Look(const CaptureDestination& now, std::int32_t waiting);
+    // Without asking the back. Called often, for the pauses between the letters.
+    void Follow(const CaptureDestination& now);
+    // The name has not changed since the last look.
+    bool IsUpToDate(const std::string& name) const;
+
+    // In the order in which the back hands them over.
+    std::int32_t CountShots() const { return static_cast<std::int32_t>(m_shots.size()); }
+    CaptureDestination& GetFirst() { return m_shots.front().destination; }
+    void RemoveFirst() { m_shots.pop_front(); }
+    void Clear() { m_shots.clear(); }
+
+private:
+    struct Shot {
+        CaptureDestination destination;
+        // Somebody may be in the midst of that name.
+        bool isOpen = true;
+    };
+    bool WasWhole(const std::string& next) const;
+
+    std::deque<Shot> m_shots;
+    // What one would have got when the back was last asked.
+    Shot m_atLook;
+    std::optional<CaptureDestination> m_now;
+    std::uint64_t m_time = 0;
+    // Since the last letter.
+    std::uint64_t m_pause = 0;
+    // At once, as a pasted one.
+    bool m_wasPut = false;
+    // The one before that which stands there now.
+    std::string m_formerName;
+};
