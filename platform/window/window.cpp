@@ -480,7 +480,7 @@ bool CWnd::IsWindowEnabled() const {
 CWnd* CWnd::SetFocus() {
     CWnd* former = GetFocus();
     if (NativeWindow* window = NativeWindow::Find(this)) {
-        if (!window->m_widget->isActiveWindow()) ReturnToNativeWindow(GetTopLevelParent()->m_hWnd);
+        if (!window->m_widget->isActiveWindow()) ActivateNativeWindow(GetTopLevelParent()->m_hWnd);
         window->m_widget->setFocus(Qt::OtherFocusReason);
     }
     return former;
@@ -494,7 +494,7 @@ CWnd* CWnd::GetFocus() {
 
 CWnd* CWnd::SetActiveWindow() {
     CWnd* former = GetActiveWindow();
-    ReturnToNativeWindow(m_hWnd);
+    ActivateNativeWindow(m_hWnd);
     return former;
 }
 
@@ -504,7 +504,7 @@ CWnd* CWnd::GetActiveWindow() {
 
 bool CWnd::SetForegroundWindow() {
     if (!IsWindowVisible()) return false;
-    ReturnToNativeWindow(m_hWnd);
+    ActivateNativeWindow(m_hWnd);
     return true;
 }
 
@@ -516,7 +516,7 @@ void CWnd::BringWindowToTop() {
     NativeWindow* window = NativeWindow::Find(this);
     if (!window) return;
     if (window->IsTopLevel())
-        ReturnToNativeWindow(m_hWnd);
+        ActivateNativeWindow(m_hWnd);
     else
         window->m_widget->raise();
 }

@@ -14,5 +14,5 @@ DialogOwner::DialogOwner(const CWnd* owner) : m_widget(FindOwnerWidget(owner)) {
 
 DialogOwner::~DialogOwner() {
     if (const NativeWindow* window = m_widget ? NativeWindow::FromWidget(m_widget) : nullptr)
-        ReturnToNativeWindow(window->m_handle);
+        ActivateNativeWindow(window->m_handle);
 }

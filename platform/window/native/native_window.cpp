@@ -375,6 +375,22 @@ const std::vector<HWND>& TopLevelWindows() {
     return Windows().topLevel;
 }
 
+// How long the desktop may take to bring up another window. Meanwhile Qt may know of no active one.
+constexpr std::uint32_t kLongestChange = 300;
+
+// When a window of ours went that the user worked in. The desktop may have chosen any other one since.
+static std::uint64_t s_wayBack = 0;
+
+// Qt learns of it only when the program looks at its events, and long work may end before that.
+static bool IsUserElsewhere() {
+    // A click here may be quicker than the desktop.
+    const std::uint64_t now = GetTickCount64();
+    const std::optional<UserPress> press = GetLastPress();
+    const bool isUserHere = CCallToFront::IsCalled() || now - s_wayBack < kLongestChange ||
+                            (press && now - press->time < kLongestChange);
+    return !isUserHere && IsOtherProgramActive();
+}
+
 void NativeWindow::PlaceInOrder(HWND front, bool atBack) {
     if (!IsTopLevel()) {
         if (atBack)
@@ -391,13 +407,11 @@ void NativeWindow::PlaceInOrder(HWND front, bool atBack) {
     const auto place = atBack ? order.end() : above == order.end() ? order.begin() : above + 1;
     const auto own = order.insert(place, m_handle);
     if (atBack) return m_widget->lower();
-    // The desktop only knows how to bring windows to the front.
+    // The desktop only knows how to bring windows to the front, and some activate them then.
+    if (IsUserElsewhere()) return;
     for (auto window = std::make_reverse_iterator(own + 1); window != order.rend(); ++window)
         Find(*window)->m_widget->raise();
 }
-
-// How long the desktop may take to bring up another window. Meanwhile Qt may know of no active one.
-constexpr std::uint32_t kLongestChange = 300;
 
 // What the program activated last.
 static struct {
@@ -415,7 +429,7 @@ HWND GetActiveWindowHandle() {
 
 void ActivateNativeWindow(HWND handle) {
     NativeWindow* window = NativeWindow::Find(handle);
-    if (!window || !window->m_widget->isVisible()) return;
+    if (!window || !window->m_widget->isVisible() || IsUserElsewhere()) return;
     s_activation = {handle, GetTickCount()};
     QWidget* widget = window->m_widget;
     BringToFront(handle);
@@ -428,26 +442,11 @@ void ActivateNativeWindow(HWND handle) {
     QTimer::singleShot(kLongestChange, qApp, FollowFocusOfDisplay);
 }
 
-// When a window of ours went that the user worked in. The desktop may have chosen any other one since.
-static std::uint64_t s_wayBack = 0;
-
-static bool IsUserElsewhere() {
-    // A click here may be quicker than the desktop.
-    const std::uint64_t now = GetTickCount64();
-    const std::optional<UserPress> press = GetLastPress();
-    const bool isUserHere = CCallToFront::IsCalled() || now - s_wayBack < kLongestChange ||
-                            (press && now - press->time < kLongestChange);
-    return !isUserHere && IsOtherProgramActive();
-}
-
-void ReturnToNativeWindow(HWND handle) {
-    if (!IsUserElsewhere()) ActivateNativeWindow(handle);
-}
-
 // Before the active window goes: the desktop would choose any window next.
 void NativeWindow::MakeWayForOwner() {
-    if (GetActiveWindowHandle() == m_handle && !IsOtherProgramActive()) s_wayBack = GetTickCount64();
-    if (m_owner && GetActiveWindowHandle() == m_handle) ActivateNativeWindow(m_owner);
+    if (GetActiveWindowHandle() != m_handle) return;
+    if (!IsOtherProgramActive()) s_wayBack = GetTickCount64();
+    if (m_owner) ActivateNativeWindow(m_owner);
 }
 
 void NativeWindow::SetEnabled(bool enabled) {

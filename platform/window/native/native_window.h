@@ -231,10 +231,9 @@ void UpdateMenuBar(QMenuBar* bar, CMenu* menu, CWnd* window);
 // For the end of the process.
 void ForgetAllWindows();
 
-// Brings a top-level window to the front and makes it the active one.
+// Brings a top-level window to the front and makes it the active one, unless the user works in another
+// program, whose text would go into the window.
 void ActivateNativeWindow(HWND window);
-// The same, unless the user works in another program, whose text would go into the window.
-void ReturnToNativeWindow(HWND window);
 // Null while the user works in another program.
 HWND GetActiveWindowHandle();
 // Front to back, hidden ones too.

@@ -723,12 +723,15 @@ TEST_F(BatchJourney, TasksShowTheirResultsAndABatchAfterAStoredImageScansTheFilm
         SaveAs(user, "saved.tif");
 
         CWnd& tasks = user.WaitForWindow("Tasks");
+        user.Do([&] { user.MainWindow().SetForegroundWindow(); });
         // Cancel All comes before the next poll could start this one.
         user.Do([&] {
             Flow().QueueSaveTask(Flow().GetCurrentImageSpec(), MakeFileSpec(InHome("dropped.tif")), nullptr,
                                  {});
             tasks.SendMessage(WM_COMMAND, 1004);
         });
+        // Whoever goes on by keys does so where the picture was saved.
+        EXPECT_EQ(CWnd::GetActiveWindow(), &user.MainWindow());
         user.SavePicture("tasks");
         EXPECT_THAT(Column(user, tasks, 3), ElementsAre("Done", "Cancelled"));
         EXPECT_FALSE(FileOrFolderExists(InHome("dropped.tif")));

@@ -142,11 +142,9 @@ std::string CCaptureFlowPC::AskNeutralizationPresetName(const std::string& baseN
 void CCaptureFlowPC::ShowTaskWindow(bool show) {
     CWnd* window = m_windows.taskWindow;
     if (!window || IsAppQuitting()) return;
-    window->ShowWindow(!show ? SW_HIDE : window->IsIconic() ? SW_RESTORE : SW_SHOW);
-    if (!show) return;
-    window->SetForegroundWindow();
-    window->EnableWindow(true);
-    window->BringWindowToTop();
+    // The keyboard stays where the user is working, who may go on with the next picture by keys.
+    window->ShowWindow(!show ? SW_HIDE : window->IsIconic() ? SW_SHOWNOACTIVATE : SW_SHOWNA);
+    if (show) window->EnableWindow(true);
 }
 
 void CCaptureFlowPC::OnTasksChanged() {
