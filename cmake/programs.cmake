@@ -59,7 +59,7 @@ file(GLOB fixture CONFIGURE_DEPENDS tests/support/program/*.cpp)
 get_property(visible GLOBAL PROPERTY VISIBLE_Win_Source_shell)
 add_library(program_fixture STATIC ${fixture})
 link_visible_folders(program_fixture ${visible} tests)
-target_link_libraries(program_fixture PUBLIC Win_Source_shell GTest::gmock PRIVATE Qt6::Widgets Qt6::Test)
+target_link_libraries(program_fixture PUBLIC Win_Source_shell GTest::gmock PRIVATE Qt6::Widgets Qt6::Test PkgConfig::XCB)
 add_dependencies(program_fixture libsimulators libbrannock program_folder)
 test_programs(tests/journeys journeys program_fixture "${visible};Win/Source/spare" "TIFF::TIFF;Win_Source_spare")
 # Those that are run by hand, for hours.

@@ -78,14 +78,15 @@ void Journey::PrepareEnvironment() const {
     for (const char* variable : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
         unsetenv(variable);
     setenv("LUMIVISTA_SIMULATE", m_devices.c_str(), 1);
+    // Qt's own event loop says when it has nothing to do; that of GLib does not say so reliably.
+    setenv("QT_NO_GLIB", "1", 1);
+    if (std::getenv("JOURNEY_LETTER")) return;
     const std::string screens = m_session.Host("screens.json");
     std::ofstream(screens)
         << R"({"screens": [{"name": "screen", "logicalDpi": 96, "logicalBaseDpi": 96, "width": )"
         << m_screenSize.cx * m_screenScale << R"(, "height": )" << m_screenSize.cy * m_screenScale << "}]}";
     setenv("QT_QPA_PLATFORM", ("offscreen:configfile=" + screens).c_str(), 1);
     setenv("QT_SCALE_FACTOR", std::to_string(m_screenScale).c_str(), 1);
-    // Qt's own event loop says when it has nothing to do; that of GLib does not say so reliably.
-    setenv("QT_NO_GLIB", "1", 1);
 }
 
 void Journey::RunProgram(const std::function<void(User&)>& journey) const {

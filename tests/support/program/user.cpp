@@ -19,6 +19,8 @@
 
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/tools/live_video/live_video_view.h"
+#include "common/clock.h"
+#include "common/scoped_value.h"
 #include "engine/camera/camera.h"
 #include "platform/base/path.h"
 #include "platform/window/application.h"
@@ -28,7 +30,9 @@
 #include "platform/window/messages/virtual_keys.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
+#include "platform/window/user_beside_work.h"
 #include "tests/support/program/fiber.h"
+#include "tests/support/program/letter.h"
 
 namespace {
 
@@ -51,6 +55,8 @@ std::chrono::seconds GetPatience() {
 // A step that runs messages this often without ever waiting is a long one.
 constexpr int kTurnsOfLongStep = 100;
 constexpr int kRestOverdueMilliseconds = 2000;
+// For a message box, or on the way to another program.
+constexpr int kLookMilliseconds = 500;
 
 struct JourneyEnded {};
 
@@ -155,6 +161,18 @@ struct User::State {
         int answer;
     };
 
+    // Whoever writes a letter sees the real box.
+    int AnswerShownBox(const MessageBoxRequest& request) {
+        const int answer = AnswerBox(request);
+        if (!letter) return answer;
+        const MessageBoxAnswers none(nullptr);
+        const ScopedValue showing(isBoxShown, true);
+        MessageBoxRequest shown = request;
+        const QDeadlineTimer end(kLookMilliseconds);
+        shown.findAnswer = [=] { return end.hasExpired() ? answer : 0; };
+        return RunMessageBox(shown);
+    }
+
     int AnswerBox(const MessageBoxRequest& request) {
         const std::string text = WithHostPaths(request.text).String();
         if (!boxes.empty() && text.find(boxes.front().partOfText) != std::string::npos) {
@@ -186,11 +204,30 @@ struct User::State {
                !CBusyLock::IsBusy();
     }
 
+    void WatchLetter() {
+        if (!isWriting || letter->HasKeyboard()) return;
+        isWriting = false;
+        // Some journeys click and type by themselves.
+        if (GetLastPress() && GetLastPress()->time > letterTime) return;
+        std::string taker = "nobody";
+        for (const QWindow* window : QGuiApplication::topLevelWindows())
+            if (window->handle() && window->winId() == letter->QueryFocus())
+                taker = window->title().toStdString();
+        ADD_FAILURE() << "The letter lost the keyboard to " << taker;
+    }
+
     std::function<void(User&)> journey;
     std::unique_ptr<Fiber> fiber;
+    std::unique_ptr<Letter> letter{qEnvironmentVariableIsSet("JOURNEY_LETTER") ? new Letter : nullptr};
+    bool isWriting = false;
+    std::uint64_t letterTime = 0;
+    bool isBoxShown = false;
+    bool isInJourney = false;
+    QPointer<QWindow> left;
     std::deque<Box> boxes;
     std::deque<std::vector<CString>> files;
-    MessageBoxAnswers boxAnswers{[this](const MessageBoxRequest& request) { return AnswerBox(request); }};
+    MessageBoxAnswers boxAnswers{
+        [this](const MessageBoxRequest& request) { return AnswerShownBox(request); }};
     FileDialogAnswers fileAnswers{[this](const CFileDialog& dialog) { return AnswerFileDialog(dialog); }};
     // How often a message loop has found nothing more to do.
     int rests = 0;
@@ -212,7 +249,8 @@ void User::Begin() {
     m_state->turns = new QTimer;
     QObject::connect(m_state->turns, &QTimer::timeout, [this] {
         if (m_state->IsKeptAwakeByLiveVideo()) ++m_state->rests;
-        m_state->fiber->Resume();
+        m_state->WatchLetter();
+        if (!m_state->isBoxShown) m_state->fiber->Resume();
     });
     QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock,
                      m_state->turns, [this] {
@@ -226,7 +264,11 @@ void User::RunJourney() {
     try {
         WaitUntil([] { return AfxGetApp()->IsRunning(); });
         WaitUntilIdle();
+        m_state->isInJourney = true;
         m_state->journey(*this);
+        // The questions of the end come in front.
+        ComeBack();
+        m_state->isInJourney = false;
         if (AfxGetMainWnd()) AfxGetMainWnd()->PostMessage(WM_COMMAND, ID_APP_EXIT);
         WaitUntil([this] { return m_state->programHasEnded; });
         return;
@@ -254,7 +296,43 @@ void User::Fail(const std::string& text, Here here) {
 
 // ---- Waiting
 
+// Whoever has just pressed a button is still here, and so is who has opened a menu.
+void User::GoToLetter() {
+    const auto isFree = [] { return !QApplication::activePopupWidget() && !CWnd::GetCapture(); };
+    if (!m_state->letter || !m_state->isInJourney || m_state->isWriting || !isFree()) return;
+    const auto pause = [this](const std::function<bool()>& isOver) {
+        const QDeadlineTimer end(kLookMilliseconds);
+        while (!end.hasExpired() && !isOver())
+            m_state->fiber->Yield();
+    };
+    pause([] { return false; });
+    if (!isFree()) return;
+    m_state->left = QGuiApplication::focusWindow();
+    m_state->letter->Click();
+    pause([this] { return m_state->letter->HasKeyboard(); });
+    m_state->isWriting = m_state->letter->HasKeyboard();
+    m_state->letterTime = GetTickCount64();
+}
+
+void User::ComeBack() {
+    if (!m_state->letter) return;
+    m_state->isWriting = false;
+    if (QGuiApplication::focusWindow()) return;
+    const bool isThere = m_state->left && m_state->left->isVisible();
+    const CWnd* main = AfxGetMainWnd();
+    const QPointer<QWindow> window = isThere ? m_state->left : main ? DesktopWindowOf(*main) : nullptr;
+    if (window) m_state->letter->Leave(static_cast<xcb_window_t>(window->winId()));
+    const QDeadlineTimer patience(kRestOverdueMilliseconds);
+    while (!QGuiApplication::focusWindow() && !patience.hasExpired())
+        m_state->fiber->Yield();
+}
+
 void User::WaitUntil(const std::function<bool()>& done, Here here) {
+    if (m_state->letter && !done()) GoToLetter();
+    Wait(done, here);
+}
+
+void User::Wait(const std::function<bool()>& done, Here here) {
     const QDeadlineTimer patience(GetPatience());
     while (!done()) {
         if (m_state->programHasEnded) Fail("The program has ended.", here);
@@ -274,6 +352,11 @@ void User::WaitUntilIdle(Here here) {
 }
 
 void User::Do(std::function<void()> action) {
+    GoToLetter();
+    Act(std::move(action));
+}
+
+void User::Act(std::function<void()> action) {
     const auto restsAtStart = std::make_shared<std::optional<int>>();
     QMetaObject::invokeMethod(
         qApp,
@@ -289,11 +372,12 @@ void User::Do(std::function<void()> action) {
         return CBusyLock::IsBusy() && (dialogs.empty() || ListModalDialogs() != dialogs);
     };
     int turns = 0;
-    WaitUntil([&] {
+    const auto isDealtWith = [&] {
         if (!*restsAtStart) return false;
         return m_state->programHasEnded || m_state->HasRestedSince(**restsAtStart) || isInLongStep() ||
                ++turns > kTurnsOfLongStep;
-    });
+    };
+    Wait(isDealtWith, Here::current());
 }
 
 void User::ExpectBox(const std::string& partOfText, int answer) {
@@ -347,10 +431,11 @@ bool User::CanChoose(const std::string& path, CWnd* window, Here here) {
 }
 
 void User::Choose(const std::string& path, CWnd* window, Here here) {
+    ComeBack();
     if (!CanChoose(path, window, here)) Fail('"' + path + "\" is disabled.", here);
     CWnd& owner = window ? *window : MainWindow();
     const UINT command = FindMenuItem(owner, *owner.GetMenu(), SplitMenuPath(path)).command;
-    Do([handle = owner.m_hWnd, command] { PostMessage(handle, WM_COMMAND, command); });
+    Act([handle = owner.m_hWnd, command] { PostMessage(handle, WM_COMMAND, command); });
 }
 
 void User::ChooseFromPopup(const std::string& path, Here here) {
@@ -360,7 +445,7 @@ void User::ChooseFromPopup(const std::string& path, Here here) {
         const auto item =
             std::ranges::find(items, step, [](const QAction* action) { return SpokenText(action->text()); });
         if (item == items.end() || !(*item)->isEnabled()) Fail("No open menu offers \"" + path + '"', here);
-        Do([menu, action = *item] {
+        Act([menu, action = *item] {
             menu->setActiveAction(action);
             if (!action->menu()) QTest::keyPress(menu, Qt::Key_Return);
         });
@@ -371,6 +456,7 @@ void User::ChooseFromPopup(const std::string& path, Here here) {
 
 // Brings the window to the front and the mouse to the point. Returns that point on the screen.
 CPoint User::Reach(CWnd& window, CPoint point, Here here) {
+    ComeBack();
     const CWnd* top = window.GetTopLevelParent();
     if (!window.IsWindowVisible() || !window.IsWindowEnabled() || !top->IsWindowEnabled())
         Fail("Hidden or disabled: " + std::to_string(window.GetDlgCtrlID()) + " \"" +
@@ -378,7 +464,7 @@ CPoint User::Reach(CWnd& window, CPoint point, Here here) {
              here);
     if (point == kMiddle) point = window.GetClientRect().CenterPoint();
     window.ClientToScreen(&point);
-    Do([handle = top->m_hWnd, point] {
+    Act([handle = top->m_hWnd, point] {
         if (GetActiveWindowHandle() != handle) ActivateNativeWindow(handle);
         QCursor::setPos(ToQPoint(point));
     });
@@ -389,26 +475,26 @@ void User::Click(CWnd& window, CPoint point, int modifiers, Here here) {
     const CPoint screen = Reach(window, point, here);
     const QPointer<QWindow> onDesktop = DesktopWindowOf(window);
     for (const QTest::MouseAction action : {QTest::MousePress, QTest::MouseRelease})
-        Do(MouseAction(action, onDesktop, screen, Qt::LeftButton, modifiers));
+        Act(MouseAction(action, onDesktop, screen, Qt::LeftButton, modifiers));
 }
 
 void User::DoubleClick(CWnd& window, CPoint point, Here here) {
     const CPoint screen = Reach(window, point, here);
     const QPointer<QWindow> onDesktop = DesktopWindowOf(window);
-    Do(MouseAction(QTest::MousePress, onDesktop, screen));
+    Act(MouseAction(QTest::MousePress, onDesktop, screen));
     const int pressTime = QTest::lastMouseTimestamp;
-    Do(MouseAction(QTest::MouseRelease, onDesktop, screen));
+    Act(MouseAction(QTest::MouseRelease, onDesktop, screen));
     // Qt's test library lets time pass after each release, just so that no double click comes of it.
     QTest::lastMouseTimestamp = pressTime;
     for (const QTest::MouseAction action : {QTest::MousePress, QTest::MouseRelease})
-        Do(MouseAction(action, onDesktop, screen));
+        Act(MouseAction(action, onDesktop, screen));
 }
 
 void User::RightClick(CWnd& window, CPoint point, Here here) {
     const CPoint screen = Reach(window, point, here);
     const QPointer<QWindow> onDesktop = DesktopWindowOf(window);
     for (const QTest::MouseAction action : {QTest::MousePress, QTest::MouseRelease})
-        Do(MouseAction(action, onDesktop, screen, Qt::RightButton));
+        Act(MouseAction(action, onDesktop, screen, Qt::RightButton));
 }
 
 void User::Drag(CWnd& window, CPoint from, CPoint to, int modifiers, Here here) {
@@ -421,18 +507,18 @@ void User::Drag(CWnd& window, CPoint from, CWnd& target, CPoint to, int modifier
     if (to == kMiddle) to = target.GetClientRect().CenterPoint();
     target.ClientToScreen(&to);
     const QPointer<QWindow> onDesktop = DesktopWindowOf(window);
-    Do(MouseAction(QTest::MousePress, onDesktop, start, Qt::LeftButton, modifiers));
+    Act(MouseAction(QTest::MousePress, onDesktop, start, Qt::LeftButton, modifiers));
     for (int step = 1; step <= steps; ++step) {
         const CPoint between(start.x + (to.x - start.x) * step / steps,
                              start.y + (to.y - start.y) * step / steps);
-        Do(MouseAction(QTest::MouseMove, onDesktop, between, Qt::NoButton, modifiers));
+        Act(MouseAction(QTest::MouseMove, onDesktop, between, Qt::NoButton, modifiers));
     }
-    Do(MouseAction(QTest::MouseRelease, onDesktop, to, Qt::LeftButton, modifiers));
+    Act(MouseAction(QTest::MouseRelease, onDesktop, to, Qt::LeftButton, modifiers));
 }
 
 void User::TurnWheel(CWnd& window, int steps, int modifiers, Here here) {
     const QPoint screen = ToQPoint(Reach(window, kMiddle, here));
-    Do([widget = NativeWindow::WidgetOf(&window), screen, steps, modifiers] {
+    Act([widget = NativeWindow::WidgetOf(&window), screen, steps, modifiers] {
         QWheelEvent event(widget->mapFromGlobal(screen), screen, {}, {0, steps * WHEEL_DELTA}, Qt::NoButton,
                           ToQt(modifiers), Qt::NoScrollPhase, false);
         QApplication::sendEvent(widget, &event);
@@ -444,7 +530,7 @@ void User::DropFiles(CWnd& window, const std::vector<CString>& paths, Here here)
     QList<QUrl> files;
     for (const CString& path : paths)
         files += QUrl::fromLocalFile(QString::fromStdString(HostPath(path)));
-    Do([onDesktop = DesktopWindowOf(window), screen, files] {
+    Act([onDesktop = DesktopWindowOf(window), screen, files] {
         QMimeData data;
         data.setUrls(files);
         QDragEnterEvent enter(onDesktop->mapFromGlobal(screen), Qt::CopyAction, &data, Qt::LeftButton, {});
@@ -457,17 +543,19 @@ void User::DropFiles(CWnd& window, const std::vector<CString>& paths, Here here)
 // ---- Keyboard
 
 void User::Press(int virtualKey, int modifiers) {
+    ComeBack();
     const int key = QtKeyOf(static_cast<UINT>(virtualKey));
     const char character = modifiers & kControl ? '\0' : QTest::keyToAscii(static_cast<Qt::Key>(key));
     const QString text = character ? QString(QChar(character)) : QString();
     for (const QTest::KeyAction action : {QTest::Press, QTest::Release})
-        Do(KeyAction(action, key, modifiers & kShift ? text.toUpper() : text, modifiers));
+        Act(KeyAction(action, key, modifiers & kShift ? text.toUpper() : text, modifiers));
 }
 
 void User::Type(const std::string& text) {
+    ComeBack();
     for (const char32_t character : QString::fromStdString(text).toUcs4())
-        Do(KeyAction(QTest::Click, static_cast<int>(QChar::toUpper(character)),
-                     QString::fromUcs4(&character, 1), 0));
+        Act(KeyAction(QTest::Click, static_cast<int>(QChar::toUpper(character)),
+                      QString::fromUcs4(&character, 1), 0));
 }
 
 void User::Enter(CWnd& field, const std::string& text, Here here) {
@@ -483,13 +571,13 @@ void User::Select(CWnd& comboBox, const std::string& item, int modifiers, Here h
     Reach(comboBox, kMiddle, here);
     auto* widget = qobject_cast<QComboBox*>(NativeWindow::WidgetOf(&comboBox));
     if (!widget) Fail("This is no combo box.", here);
-    Do([widget] {
+    Act([widget] {
         widget->setFocus();
         widget->showPopup();
     });
     const int row = widget->findText(ToQString(item));
     if (row < 0) Fail("The list has no \"" + item + '"', here);
-    Do([widget, row, modifiers] {
+    Act([widget, row, modifiers] {
         widget->view()->setCurrentIndex(widget->model()->index(row, 0));
         QTest::keyPress(widget->view(), Qt::Key_Return, ToQt(modifiers));
     });

@@ -92,6 +92,11 @@ private:
     void RunJourney();
     [[noreturn]] void Fail(const std::string& text, Here here);
     CPoint Reach(CWnd& window, CPoint point, Here here);
+    void Act(std::function<void()> action);
+    void Wait(const std::function<bool()>& done, Here here);
+    // See letter.h.
+    void GoToLetter();
+    void ComeBack();
 
     std::unique_ptr<State> m_state;
 };
