@@ -426,6 +426,29 @@ TEST_F(CameraJourney, AnOpenedTiffThatIsBeingSavedComesBackAfterAShot) {
     });
 }
 
+TEST_F(CameraJourney, AShotIsFetchedWhileTheQualityOfAnOpenedTiffIsAsked) {
+    ASSERT_EQ(std::system(
+                  ("convert -size 60x40 gradient: -type TrueColor -compress None " + HostInHome("slide.tif"))
+                      .c_str()),
+              0);
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
+        WaitForPicture(user);
+        user.ExpectFileDialog({InHome("slide.jpg")});
+        user.Click(user.Control(Form(), kSaveButton));
+        CWnd& quality = user.WaitForWindow("JPEG");
+        m_back->PressShutter();
+        user.WaitUntil([] { return CountCaptures() == 1 && !CBusyLock::IsBusy(); });
+        user.Click(user.Control(quality, IDOK));
+        WaitForPicture(user);
+        EXPECT_TRUE(Form().IsOpenedTiffShown());
+        CRasterImage copy;
+        ASSERT_TRUE(copy.Load(InHome("slide.jpg")));
+        EXPECT_EQ(copy.GetPixels().width, 60);
+    });
+}
+
 TEST_F(CameraJourney, ExitTellsOfAShotThatHadNoRoomOnTheDisk) {
     Run([&](User& user) {
         WaitForBack(user);

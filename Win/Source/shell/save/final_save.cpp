@@ -161,19 +161,23 @@ bool HasWorkOfEditor(const CImageFileDirectory& page) {
 }
 
 // Of an opened file only the first page's picture is shown, and saved. Previews don't count.
-bool MayReplaceContents(CImageData& image, const CString& path) {
+bool LosesContents(CImageData& image, const CString& path) {
     constexpr std::uint16_t kindOfPage = 254;
     auto* const source = dynamic_cast<CScannerTIFF*>(image.GetActiveSource());
     if (!source || !AreOneFile(path, source->GetFileSpec().GetFullPath()) ||
         source->OpenImage() != CScannerTIFF::OpenResult::kOK)
-        return true;
+        return false;
     const ScopeExit release([&] { source->ReleaseImage(); });
     bool losesWork = HasWorkOfEditor(*source->GetDirectory());
     for (const CImageFileDirectory* page = source->GetDirectory()->GetNext(); page; page = page->GetNext()) {
         const CTag* kind = page->FindTag(kindOfPage);
         losesWork |= !kind || (kind->m_nValue & 1) == 0;
     }
-    return !losesWork ||
+    return losesWork;
+}
+
+bool MayReplaceContents(CImageData& image, const CString& path) {
+    return !LosesContents(image, path) ||
            ShowMessageBox(
                "The file has other pages, layers, masks or paths, which are lost when it is replaced "
                "by this picture. Do you want to replace it all the same?",
@@ -226,12 +230,15 @@ SaveResult CFinalSave::Run(CString& path) {
     if (!m_isBatch && IsTiffSourceActive() && !form->IsOpenedTiffShown()) return SaveStored(path);
     // A batch switches dust repair on for each frame that wants it.
     const bool dustAfterwards = !m_isBatch && image.GetCorrection()->GetApplyDust();
-    CICMColorManager* colors = m_app.GetColorManager();
-    const bool mayAsk = !m_isBatch && (!colors || ConfirmOutputProfiles({GetImageCorrection()},
-                                                                        *m_app.GetPreferences(), *colors));
-    if (mayAsk) path = AskForPath();
-    if (path.IsEmpty() || (form->IsOpenedTiffShown() && !MayReplaceContents(image, path)))
-        return SaveResult::kCancelled;
+    if (!m_isBatch && ConfirmProfiles()) path = AskForPath();
+    if (path.IsEmpty()) return SaveResult::kCancelled;
+    const ScopeExit resetDust([&] { image.GetCorrection()->SetApplyDust(dustAfterwards); });
+    const bool asJpeg = !m_isBatch && IsJpegPath(path);
+    if (const CString excess = DescribeExcess(image, asJpeg); !excess.IsEmpty()) {
+        if (m_isBatch) throw std::length_error(excess.String());
+        return ReportFailure(excess);
+    }
+    if (form->IsOpenedTiffShown() && !ConfirmCopyOfTiff(path, asJpeg)) return SaveResult::kCancelled;
 
     std::optional<CNoticesForLater> notices;
     std::optional<CDeviceCommand> command;
@@ -240,12 +247,6 @@ SaveResult CFinalSave::Run(CString& path) {
         notices.emplace(ShowNoticesSoon);
         command.emplace();
         form->GetPreview()->StopRendering();
-    }
-    const ScopeExit resetDust([&] { image.GetCorrection()->SetApplyDust(dustAfterwards); });
-    const bool asJpeg = !m_isBatch && IsJpegPath(path);
-    if (const CString excess = DescribeExcess(image, asJpeg); !excess.IsEmpty()) {
-        if (m_isBatch) throw std::length_error(excess.String());
-        return ReportFailure(excess);
     }
     const SaveResult result = ScanAndSave(path, asJpeg);
     image.GetProgress()->End();
@@ -257,6 +258,20 @@ SaveResult CFinalSave::Run(CString& path) {
 }
 
 // --- Questions ---
+
+bool CFinalSave::ConfirmProfiles() {
+    CICMColorManager* colors = m_app.GetColorManager();
+    return !colors || m_app.GetPreviewWindow()->AskBesideShots([&] {
+        return ConfirmOutputProfiles({GetImageCorrection()}, *m_app.GetPreferences(), *colors);
+    });
+}
+
+// All that is left to ask, before the save keeps the camera back waiting.
+bool CFinalSave::ConfirmCopyOfTiff(const CString& path, bool asJpeg) {
+    CPreviewWindow& form = *m_app.GetPreviewWindow();
+    return form.AskBesideShots([&] { return MayReplaceContents(*m_app.GetImageData(), path); }) &&
+           (!asJpeg || form.AskBesideShots([&] { return AskForQuality(GetImageCorrection()->GetMode()); }));
+}
 
 CString CFinalSave::AskForPath() {
     const char* filter = m_lastWasJpeg ? "JPEG Files|*.jpg;*.jpeg|Tiff Files|*.tif;*.tiff||"
@@ -319,9 +334,7 @@ SaveResult CFinalSave::SaveStored(CString& path) {
     CThumbnailHandler::FollowedFiles followed(*flow.GetThumbnailHandler(), {shown});
     std::unique_ptr<CImageSetting> setting = image.MakeImageSetting();
     const CString excess = DescribeExcess(image, false), excessAsJpeg = DescribeExcess(image, true);
-    CICMColorManager* colors = m_app.GetColorManager();
-    if (!colors || ConfirmOutputProfiles({GetImageCorrection()}, *m_app.GetPreferences(), *colors))
-        path = AskForPath();
+    if (ConfirmProfiles()) path = AskForPath();
     if (path.IsEmpty()) return SaveResult::kCancelled;
 
     const bool asJpeg = IsJpegPath(path);
@@ -378,7 +391,8 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
     if (!m_isBatch && flow.GetPlaceOfPreview() != 0) description.SetFeederPosition(flow.GetPlaceOfPreview());
     if (!asJpeg) return WriteTiff(path, MakeProgressTitle(path));
 
-    if (!AskForQuality(GetImageCorrection()->GetMode())) return SaveResult::kCancelled;
+    if (!m_app.GetPreviewWindow()->IsOpenedTiffShown() && !AskForQuality(GetImageCorrection()->GetMode()))
+        return SaveResult::kCancelled;
     const CString tiffPath = FindFreeTiffPath(workFolder, path);
     m_app.GetImageData()->SetMakesJpeg(true);
     const ScopeExit reset([this] { m_app.GetImageData()->SetMakesJpeg(false); });

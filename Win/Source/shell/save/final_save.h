@@ -24,6 +24,8 @@ public:
 private:
     // Empty when the user cancels.
     CString AskForPath();
+    bool ConfirmProfiles();
+    bool ConfirmCopyOfTiff(const CString& path, bool asJpeg);
     CString ProposeName();
     bool AskForQuality(std::int32_t mode);
     static CString DescribeExcess(CImageData& image, bool asJpeg);
