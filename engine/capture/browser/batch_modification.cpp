@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <set>
 
+#include "engine/camera/camera.h"
 #include "engine/capture/browser/late_progress.h"
 #include "engine/capture/browser/rename_order.h"
 #include "engine/capture/browser/suspended_flow.h"
@@ -114,6 +115,11 @@ CFileSpec FindFreeFile(CFileSpec file, std::string name,
     return file;
 }
 
+// The back has room for a few only, and a run over many pictures takes minutes.
+bool HasShotOfCamera(const CCaptureFlow& flow) {
+    return flow.IsCameraReady() && flow.GetCamera()->HasPictureOfCamera();
+}
+
 }  // namespace
 
 // --- The Modify run ---
@@ -147,6 +153,7 @@ public:
         const std::vector<Item> items = MakeItems(files);
         bool isCancelled = false;
         for (std::size_t i = 0; i < items.size(); ++i) {
+            if (i > 0 && !isCancelled && HasShotOfCamera(m_flow)) FetchShots(suspended);
             isCancelled =
                 isCancelled || !BeginItem(m_progress, i, items.size(), items[i].file.GetDisplayName(false));
             if (isCancelled)
@@ -168,6 +175,15 @@ private:
         std::string newName = {};
         std::int32_t number = 0;
     };
+
+    // One takes the place of the shown image, whose settings the run goes on giving.
+    void FetchShots(std::optional<CSuspendedFlow>& suspended) {
+        if (!m_shownBefore) m_shownBefore = m_flow.CopyShownSettings();
+        if (std::exchange(m_shownImageChanged, false)) m_model.ReloadShownImage();
+        suspended.reset();
+        m_model.FetchPicturesOfCamera();
+        if (m_options.m_bNeutralise) suspended.emplace(m_flow);
+    }
 
     bool IsDefaultSettingShown() const {
         CRawImageFile* const shown = m_model.FindImage(m_flow.GetCurrentImageSpec());
@@ -274,8 +290,10 @@ private:
     }
 
     std::unique_ptr<CImageSetting> MakeSetting(CRawImageFile& file) {
-        std::unique_ptr<CImageSetting> setting =
-            m_flow.MakeSettingFor(file, m_options.m_pSettingSource.get());
+        const CImageSetting* const source = m_options.m_pSettingSource.get();
+        std::unique_ptr<CImageSetting> setting = source || !m_shownBefore
+                                                     ? m_flow.MakeSettingFor(file, source)
+                                                     : m_flow.MakeSettingFor(file, *m_shownBefore);
         setting->SetName(file.MakeUniqueSettingName(m_options.m_SettingName));
         setting->SetCreated(m_flow.GetCurrentDateTime());
         setting->SetModified(setting->GetCreated());
@@ -415,6 +433,8 @@ private:
     std::optional<std::vector<float>> m_zoomsOfSetups;
     // The shown image's file doesn't take what the user has changed, and another default would replace it.
     bool m_wouldLoseChanges = false;
+    // Since a shot has taken its place.
+    std::optional<CCaptureFlow::ShownSettings> m_shownBefore;
     std::vector<Item> m_waitingForName;
     Outcome m_outcome;
     // After a cancel.
@@ -566,7 +586,9 @@ bool CThumbnailHandler::ChangeCaptures(
     }
     Outcome outcome;
     std::size_t i = 0;
-    for (; i < files.size() && BeginItem(*progress, i, files.size(), files[i].GetName()); ++i) {
+    for (; i < files.size(); ++i) {
+        if (i > 0 && HasShotOfCamera(*m_pCaptureFlow)) FetchPicturesOfCamera();
+        if (!BeginItem(*progress, i, files.size(), files[i].GetName())) break;
         m_pCaptureFlow->WaitIfCapturing(files[i]);
         CRawImageFile file(files[i]);
         if (!IsCapture(file)) continue;

@@ -12,6 +12,7 @@
 #include "Win/Source/shell/busy.h"
 #include "engine/camera/camera.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
+#include "engine/foundation/threads/progress.h"
 #include "platform/base/volume.h"
 #include "platform/window/dialogs/file_dialog.h"
 #include "platform/window/dialogs/message_box.h"
@@ -530,6 +531,54 @@ TEST_F(ClassPhotos, AShotOfTheEditionBackHasNoHalfName) {
             EXPECT_EQ(name.GetWindowText(), whole);
         }
         EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Zoe 001"));
+    });
+}
+
+// The photographer goes on beside a run over many pictures, one shot for each.
+class ProgressBesideShots : public CProgress {
+public:
+    explicit ProgressBesideShots(CSimulatedBack& back) : m_back(back) {}
+    void SetTitle(const char*) override { m_back.PressShutter(); }
+
+private:
+    CSimulatedBack& m_back;
+};
+
+TEST_F(ClassPhotos, ShotsBesideAModifyRunAreFetchedAndDoNotChangeWhatItGives) {
+    CSimulatedEditionBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
+    });
+    PhotographClass([&](User& user) {
+        MakeFolder("class", {"a", "b", "c", "d"});
+        user.WaitUntil([] { return Listed().size() == 4; });
+        user.Do([this] { Form().ShowImage(MakeFileSpec(InHome("class/d.qvx"))); });
+        WaitForPicture(user);
+        CThumbnailHandler& browser = *Form().GetThumbnailHandler();
+        user.Do([&] {
+            GetImageCorrection()->SetContrast(23);
+            browser.SetSelected(CThumbnailHandler::kAllImages, true);
+            CThumbnailJobOptions& options = browser.GetJobOptions();
+            options.m_JobScope = JobScope::kSelected;
+            options.m_bApplySetting = true;
+            options.m_bRename = options.m_bApplyIPTC = options.m_bNeutralise = false;
+            options.m_Processing = JobProcessing::kNone;
+            ProgressBesideShots progress(*back);
+            EXPECT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
+        });
+        user.WaitUntil([] { return Listed().size() == 8 && !CBusyLock::IsBusy(); });
+        WaitForPicture(user);
+        std::vector<CFileSpec> files;
+        for (const char* name : {"a", "b", "c", "d"})
+            files.push_back(MakeFileSpec(InHome("class/") + name + ".qvx"));
+        user.Do([&] {
+            ProgressBesideShots progress(*back);
+            EXPECT_TRUE(browser.UnprocessFiles(files, &progress));
+        });
+        user.WaitUntil([] { return Listed().size() == 12 && !CBusyLock::IsBusy(); });
+        WaitForPicture(user);
+        for (const CFileSpec& file : files)
+            EXPECT_EQ(CRawImageFile(file).GetCurrentSetting()->GetCorrection()->GetContrast(), 23);
     });
 }
 

@@ -137,6 +137,7 @@ void CThumbnailHandlerPC::RunModification(CThumbnailJobOptions& options, std::sp
     if (files.empty()) return;
     const auto isShown = [this](const CFileSpec& file) { return GetCaptureFlow()->IsCurrentImage(file); };
     const bool hasShownFile = std::ranges::any_of(files, isShown);
+    const FollowedFiles shown(*this, {GetCaptureFlow()->GetCurrentImageSpec()});
     const CKeepForegroundWindow foreground;
     Outcome outcome;
     try {
@@ -153,7 +154,8 @@ void CThumbnailHandlerPC::RunModification(CThumbnailJobOptions& options, std::sp
     if (options.m_bApplySetting) RefreshInfoWindowsOfSelection();
     if (CPreviewWindow* form = GetMainPreviewWindow()) {
         if (options.m_Processing != JobProcessing::kNone) form->PostMessage(kMessageImagesModified);
-        if (options.m_bApplySetting && hasShownFile) {
+        // Unless a shot has taken its place during the run.
+        if (options.m_bApplySetting && hasShownFile && isShown(shown.files.front())) {
             form->SendMessage(kMessageSettingsChanged);
             // It has another setting now than the one that it is shown with.
             const CFormStateScope keepView(*form, kStateKeepView);
