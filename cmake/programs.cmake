@@ -63,7 +63,7 @@ target_link_libraries(program_fixture PUBLIC Win_Source_shell GTest::gmock PRIVA
 add_dependencies(program_fixture libsimulators libbrannock program_folder)
 test_programs(tests/journeys journeys program_fixture "${visible};Win/Source/spare" "TIFF::TIFF;Win_Source_spare")
 # Those that are run by hand, for hours.
-foreach(user random_user accidents)
+foreach(user random_user accidents shots)
     file(GLOB sources CONFIGURE_DEPENDS tests/fuzz/${user}/*.cpp)
     add_executable(fuzz_${user} EXCLUDE_FROM_ALL ${sources} tests/support/known_leaks.cpp)
     link_visible_folders(fuzz_${user} ${visible} simulators tests)
