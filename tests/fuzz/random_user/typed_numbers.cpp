@@ -96,7 +96,8 @@ private:
             m_back->PressShutter();
             ++m_shots;
         }
-        if (Roll(2))
+        // Another back keeps it until nobody has typed for a while, and then the number counts as it stands.
+        if (m_isEditionBack && Roll(2))
             m_user->WaitUntil([this] { return CBusyLock::IsBusy() || std::ssize(ListFiles()) == m_shots; });
     }
     void Happen(Event event) {
@@ -143,7 +144,8 @@ void RandomNumbers::TypeBesideEvent() {
     // A person's own commands come after the text.
     const std::size_t place = event <= kThreeShots ? Roll(static_cast<int>(text.size()) + 1) : text.size();
     const int pause = Roll(3) * 150;
-    const int lastPause = Roll(3) * 500;
+    constexpr int kClearPause = 1000;
+    const int lastPause = Roll(3) * kClearPause / 2;
     std::fprintf(stderr, "%d: %s \"%s\", %s after %zu letters, pauses %d %d\n", ++m_steps, field.name,
                  text.c_str(), kEvents[event], place, pause, lastPause);
 
@@ -177,8 +179,9 @@ void RandomNumbers::TypeBesideEvent() {
                 << numbers[number] << ", meant " << meant;
         }
     }
-    // What was whole before the event belongs to the picture that was shown.
-    if (place == text.size()) {
+    // What was whole before the event belongs to the picture that was shown. Right after the last key, a shot
+    // can't know that.
+    if (place == text.size() && (event > kThreeShots || lastPause == kClearPause)) {
         EXPECT_TRUE(IsSame(after.at(shown)[field.number], meant))
             << describe(shown) << ": has " << after.at(shown)[field.number] << ", meant " << meant;
     }
