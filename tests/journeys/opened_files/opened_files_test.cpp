@@ -1,13 +1,16 @@
 // TIFF files that the user opens: how they look, what is refused, and what a save makes of them.
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/preview/controls/form_items.h"
 #include "engine/imagemodel/image_correction.h"
 #include "platform/window/controls/combo_box.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"
+#include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/output_of.h"
 #include "tests/support/program/studio.h"
 
@@ -129,6 +132,26 @@ TEST_F(OpenedFiles, AreUprightWhateverTheirOrientation) {
             SaveAs(user, "upright.tif");
             EXPECT_EQ(GetPixels("upright.tif"), GetPixels("turned.tif", "-auto-orient")) << orientation;
         }
+    });
+}
+
+TEST_F(OpenedFiles, EndASlideShow) {
+    Make("slide.tif", "");
+    std::filesystem::create_directory(HostInHome("shoot"));
+    Run([&](User& user) {
+        for (const char* name : {"a.qvx", "b.qvx"})
+            TestCapture(250, 190).Write(MakeFileSpec(InHome(std::string("shoot/") + name)));
+        user.Do([&] { Form().GetThumbnailHandler()->ShowFolder(MakeFileSpec(InHome("shoot") + "\\")); });
+        user.WaitUntil([] { return Form().GetThumbnailHandler()->GetImageCount() == 2; });
+        user.ExpectBox("Start slide show", IDYES);
+        user.Click(user.Control(Form(), FormItem::kNextImage), User::kMiddle, User::kControl | User::kShift);
+        user.WaitUntil([] { return Form().IsFullScreen() && View().HasImage(); });
+        user.Do([&] { Form().OpenFiles({InHome("slide.tif")}); });
+        WaitForPicture(user);
+        EXPECT_TRUE(Form().IsOpenedTiffShown());
+        EXPECT_FALSE(Form().IsFullScreen());
+        SaveAs(user, "copy.tif");
+        EXPECT_EQ(GetPixels("copy.tif"), GetPixels("slide.tif"));
     });
 }
 

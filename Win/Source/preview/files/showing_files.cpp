@@ -50,6 +50,8 @@ void CPreviewWindow::BringMainFrameToFront() {
 
 void CPreviewWindow::OpenFiles(const std::vector<CString>& paths) {
     if (paths.empty()) return;
+    // Its next slide would come in the midst of the opening, or take the picture away.
+    if (IsFullScreen()) ExitSlideShow();
     const CFileSpec first = MakeFileSpec(paths.front());
     if (IsQvxFileName(paths.front()))
         ShowImage(first);
