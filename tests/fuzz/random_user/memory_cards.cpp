@@ -186,7 +186,9 @@ protected:
             RaiseMediaNotice(SHCNE_MEDIAINSERTED, m_root);
         });
         LetNoticesCome();
-        m_user->WaitUntil([] { return Import().IsWindowVisible() && List(Card()) == Names{"L1.DNG", "L2.DNG", "L3.DNG"}; });
+        m_user->WaitUntil([] {
+            return Import().IsWindowVisible() && List(Card()) == Names{"L1.DNG", "L2.DNG", "L3.DNG"};
+        });
         WaitForTasks(*m_user);
         const auto search = [this](const char* text) {
             m_user->Enter(m_user->Control(Import(), 1014), text);
@@ -232,8 +234,8 @@ const std::vector<MemoryCards::Event> MemoryCards::kEvents = {
     {"disk full", &MemoryCards::FillDisk},
 };
 const std::vector<MemoryCards::Command> MemoryCards::kCommands = {
-    {"load the selected", "Selected", false}, {"load all", "All", false},
-    {"load and delete", "Selected", true},    {"load and delete all", "All", true},
+    {"load the selected", "Selected", false},  {"load all", "All", false},
+    {"load and delete", "Selected", true},     {"load and delete all", "All", true},
     {"load what is found", "All", true, true}, {"delete", "", true},
 };
 
