@@ -234,9 +234,9 @@ const std::vector<MemoryCards::Event> MemoryCards::kEvents = {
     {"disk full", &MemoryCards::FillDisk},
 };
 const std::vector<MemoryCards::Command> MemoryCards::kCommands = {
-    {"load the selected", "Selected", false},  {"load all", "All", false},
-    {"load and delete", "Selected", true},     {"load and delete all", "All", true},
-    {"load what is found", "All", true, true}, {"delete", "", true},
+    {"load the selected", "Selection Only", false}, {"load all", "All", false},
+    {"load and delete", "Selection Only", true},    {"load and delete all", "All", true},
+    {"load what is found", "All", true, true},      {"delete", "", true},
 };
 
 TEST_F(MemoryCards, OnlyWhatWasSeenIsLoadedAndDeleted) {
