@@ -68,8 +68,8 @@ protected:
         };
         constexpr int tags = 9, shorts = 3;
         const std::pair<int, std::uint32_t> entries[tags] = {
-            {256, kWidth}, {257, kHeight},        {258, 8}, {259, 1},      {262, 1},
-            {273, 126},    {277, 1},              {278, kHeight}, {279, kWidth * kHeight}};
+            {256, kWidth},  {257, kHeight},         {258, 8}, {259, 1}, {262, 1}, {273, 126}, {277, 1},
+            {278, kHeight}, {279, kWidth * kHeight}};
         add(tags, 2);
         for (const auto& [tag, value] : entries)
             add(tag, 2), add(shorts, 2), add(1, 4), add(value, 4);
@@ -112,7 +112,8 @@ protected:
     }
     void Work(int number) {
         const std::string name = std::string(kCommands[static_cast<int>(m_command)]) + ", " + m_event->name +
-                                 ' ' + kMoments[static_cast<int>(m_moment)] + (m_isChanged ? ", changed" : "");
+                                 ' ' + kMoments[static_cast<int>(m_moment)] +
+                                 (m_isChanged ? ", changed" : "");
         std::fprintf(stderr, "%d: %s\n", number, name.c_str());
         for (const char* folder : {"work", "next", "former"})
             fs::remove_all(HostInHome(folder));
