@@ -8,6 +8,7 @@
 #include "Win/Source/tools/tool_handler.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
+#include "platform/window/controls/edit.h"
 #include "platform/window/controls/notifications.h"
 
 static_assert(kUpdateAndWait == CPreview::kUpdateAndWait);
@@ -101,12 +102,24 @@ void CAdjustmentWindow::OnPresetToggled(WPARAM sender, LPARAM on) {
 
 bool CAdjustmentWindow::OnCommand(WPARAM wParam, LPARAM lParam) {
     const UINT code = HIWORD(wParam);
-    if (code == EN_SETFOCUS && !IsAppQuitting()) GetPreview()->BeginTypedStep();
+    if (code == EN_SETFOCUS && !IsAppQuitting()) {
+        GetPreview()->BeginTypedStep();
+        m_wholeText = GetDlgItemText(LOWORD(wParam));
+    }
     const bool isTyped = code == EN_CHANGE && GetDlgItem(LOWORD(wParam)) == GetFocus();
     if (!isTyped || IsAppQuitting()) return CToolWindow::OnCommand(wParam, lParam);
     bool handled = false;
     GetPreview()->RunTypedChange([&] { handled = CToolWindow::OnCommand(wParam, lParam); });
     return handled;
+}
+
+CAdjustmentWindow* CAdjustmentWindow::FindTyped() {
+    const auto* field = dynamic_cast<CEdit*>(CWnd::GetFocus());
+    return field ? dynamic_cast<CAdjustmentWindow*>(field->GetParent()) : nullptr;
+}
+
+void CAdjustmentWindow::NoteWholeText() {
+    if (CAdjustmentWindow* window = FindTyped()) window->m_wholeText = CWnd::GetFocus()->GetWindowText();
 }
 
 void CAdjustmentWindow::InstallTool(Tool tool, std::unique_ptr<CToolHandler> handler) {

@@ -7,6 +7,7 @@
 #include "Win/Source/preview/view/pixel_lookup.h"
 #include "Win/Source/tools/tool_window.h"
 #include "engine/imagemodel/image_kinds.h"
+#include "platform/base/string.h"
 
 class CImageCorrection;
 class CReloadTools;
@@ -43,6 +44,12 @@ public:
     void BeginRealTimeFeedback();
     void ShowRealTimeFeedback(CorrectionGroup group, const LevelTables& tables);
 
+    // The one whose field has the focus; otherwise null.
+    static CAdjustmentWindow* FindTyped();
+    // What that field shows while nobody types is a whole number.
+    static void NoteWholeText();
+    const CString& GetWholeText() const { return m_wholeText; }
+
     // Shows the switches; an override shows its own controls and calls this.
     void OnImageChanged() override;
 
@@ -72,4 +79,5 @@ private:
     CImageCorrection& m_correction;
     std::map<CorrectionGroup, std::unique_ptr<CReloadTools>> m_panels;
     std::vector<Tool> m_tools;
+    CString m_wholeText;
 };

@@ -23,7 +23,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr int kRounds = 40;
-constexpr int kNumberCount = 5;
+constexpr int kNumberCount = 7;
 using Numbers = std::array<double, kNumberCount>;
 
 struct Field {
@@ -35,19 +35,24 @@ struct Field {
     int number;
 };
 constexpr Field kFields[] = {
-    {"width", nullptr, FormItem::kWidth, 0},    {"height", nullptr, FormItem::kHeight, 0},
-    {"zoom", nullptr, FormItem::kZoom, 0},      {"resolution", nullptr, FormItem::kResolution, 1},
-    {"contrast", "Gradations", 1005, 2},        {"brightness", "Gradations", 1006, 3},
-    {"saturation", "Color Correction", 1059, 4}};
-constexpr int kFormFields = 4;
+    {"width", nullptr, FormItem::kWidth, 0},     {"height", nullptr, FormItem::kHeight, 0},
+    {"zoom", nullptr, FormItem::kZoom, 0},       {"resolution", nullptr, FormItem::kResolution, 1},
+    {"contrast", "Gradations", 1005, 2},         {"brightness", "Gradations", 1006, 3},
+    {"saturation", "Color Correction", 1059, 4}, {"red", "Color Correction", 1048, 5},
+    {"sharpening", "Texture", 1063, 6}};
 
 enum Event { kNothing, kShot, kThreeShots, kOlderPicture, kOtherWindow, kMenuCommand, kEventCount };
 constexpr const char* kEvents[] = {"nothing",       "a shot",         "three shots",
                                    "older picture", "another window", "a menu command"};
 
 Numbers Read(const CImageDescription& description, const CImageCorrection& correction) {
-    return {description.GetZoom(), 1.0 * description.GetResolution(), 1.0 * correction.GetContrast(),
-            1.0 * correction.GetBrightness(), 1.0 * correction.GetSaturation()};
+    return {description.GetZoom(),
+            1.0 * description.GetResolution(),
+            1.0 * correction.GetContrast(),
+            1.0 * correction.GetBrightness(),
+            1.0 * correction.GetSaturation(),
+            1.0 * correction.GetColorCorr(0),
+            1.0 * correction.GetUSMAmount()};
 }
 
 bool IsSame(double one, double other) {
@@ -130,8 +135,7 @@ private:
 };
 
 void RandomNumbers::TypeBesideEvent() {
-    // In the tool windows, a shot that can't wait still cuts a number in two.
-    const Field& field = kFields[Roll(m_isEditionBack ? kFormFields : static_cast<int>(std::size(kFields)))];
+    const Field& field = Pick(kFields);
     CWnd& window = field.window ? Open(field.window) : Form();
     WaitForAll();
     Pause(Roll(2) ? 800 : 1600);

@@ -677,6 +677,50 @@ TEST_F(ClassPhotos, ASizeThatIsTypedOverAShotCountsWhenItIsWhole) {
     });
 }
 
+TEST_F(ClassPhotos, ANumberOfAToolWindowThatIsTypedOverAShotCountsWhenItIsWhole) {
+    struct Field {
+        const char* window;
+        UINT id;
+        std::function<int(const CImageCorrection&)> read;
+    };
+    const Field fields[] = {{"Color Correction", 1059, &CImageCorrection::GetSaturation},
+                            {"Gradations", 1005, &CImageCorrection::GetContrast},
+                            {"Texture", 1063, &CImageCorrection::GetUSMAmount}};
+    PhotographWithSmallMemory([&](User& user, const auto& shoot) {
+        shoot();
+        for (const Field& field : fields) {
+            SCOPED_TRACE(field.window);
+            user.Choose(field.window);
+            CWnd& edit = user.Control(user.WaitForWindow(field.window), field.id);
+            user.Enter(edit, "17");
+            user.Click(edit);
+            user.Press('A', User::kControl);
+            user.Type("4");
+            const CFileSpec former = Flow().GetCurrentImageSpec();
+            shoot();
+            EXPECT_EQ(field.read(*CRawImageFile(former).GetCurrentSetting()->GetCorrection()), 17);
+            user.Type("1");
+            EXPECT_EQ(field.read(*GetImageCorrection()), 41);
+            user.Press(VK_TAB);
+            EXPECT_EQ(edit.GetWindowText(), "41");
+        }
+    });
+}
+
+TEST_F(ClassPhotos, ASearchIsTypedOverAShot) {
+    PhotographClass([&](User& user) {
+        CWnd& search = user.Control(Browser(), kSearch);
+        user.Click(search);
+        user.WaitUntil([] { return !IsUserInAMove(1500); });
+        m_back->PressShutter();
+        user.WaitUntil([] { return CBusyLock::IsBusy(); });
+        user.Type("Ben");
+        user.WaitUntil([] { return !CBusyLock::IsBusy(); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(search.GetWindowText(), "Ben");
+    });
+}
+
 TEST_F(ClassPhotos, ASearchThatHidesTheNewShotLeavesNoOlderOneSelected) {
     PhotographClass([&](User& user) {
         user.Enter(user.Control(Browser(), kNameField), "Anna");

@@ -128,6 +128,8 @@ void CIconWindow::AttachControls() {
         m_nameEdit.SubclassDlgItem(kNewImageNameEdit, this);
         // The next person's name is typed while the last shot of the former one arrives.
         LetUserTypeAlways(m_nameEdit);
+        // Half a word would show, and select, other pictures.
+        LetUserTypeAlways(m_searchEdit);
     }
     DlgItemSetCheck(this, kIncludeTransferredCheck, true);
     DlgItemSetButtonIcon(this, kCropFramesButton, kCropFramesIcon);

@@ -13,6 +13,8 @@
 #include "Win/Source/preview/tools/mouse_drag.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/tools/adjustment_window.h"
+#include "Win/Source/tools/typed_number_hold.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/devices/transport/hw_interface.h"
@@ -153,6 +155,7 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
     const BackStatus previous = m_deviceWatch.SetStatus(status);
     m_shotNames->Follow(Companions::GetDestination());
+    if (!IsUserInAMove(kWithinText)) CAdjustmentWindow::NoteWholeText();
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
     if (status == BackStatus::kImageWaiting) {
         const std::int32_t waiting = LookForShots();
@@ -166,8 +169,12 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
         else if (!canWait) {
             // A menu's commands would be for the new picture.
             ClosePopups();
-            std::optional<COutputSizeFields::TypedTextHold> hold;
-            if (IsUserInAMove(kWithinText)) hold.emplace(m_pControls->outputSize);
+            std::optional<COutputSizeFields::TypedTextHold> size;
+            std::optional<CTypedNumberHold> number;
+            if (IsUserInAMove(kWithinText)) {
+                size.emplace(m_pControls->outputSize);
+                number.emplace();
+            }
             FetchReleasedShot();
         }
     } else if (IsCameraMode()) {
