@@ -1,5 +1,5 @@
-// A number that is being typed into an adjustment window while a shot arrives that cannot wait. The picture that
-// is shown keeps the last one that was whole. What is typed on waits, and is meant for the new picture.
+// A number that is being typed into an adjustment window while a shot arrives that cannot wait. The picture
+// that is shown keeps the last one that was whole. What is typed on waits, and is meant for the new picture.
 #pragma once
 
 #include "platform/base/string.h"

@@ -69,6 +69,13 @@ struct RefusedMove {
 };
 std::optional<RefusedMove> s_refusedMove;
 
+// The field that got the last key of a text, until anything else is pressed.
+struct AcceptedText {
+    HWND field;
+    std::uint64_t time;
+};
+std::optional<AcceptedText> s_acceptedText;
+
 template <class Record>
 class Nested {
 public:
@@ -128,6 +135,13 @@ bool IsRestOfRefusedText(const NativeWindow& window) {
     if (isOtherField || s_refusedMove->window != TopLevelOf(window)) return false;
     s_refusedMove->time = now;
     return true;
+}
+
+// The beginning alone would be another text or number. The rest waits until the window takes input again.
+bool IsRestOfAcceptedText(const NativeWindow& window) {
+    constexpr std::uint64_t longestPause = 700;
+    return s_acceptedText && s_acceptedText->field == window.m_handle &&
+           GetTickCount64() - s_acceptedText->time <= longestPause;
 }
 
 // The shortcuts of a window around a disabled one still work, and so do those of the main window.
@@ -441,6 +455,7 @@ void EventTranslator::HandOver(const MSG& message, QObject* receiver, QEvent* ev
 
 bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     NoteHeldKeys(*event);
+    if (IsPress(*event)) s_acceptedText.reset();
     NativeWindow* window = NativeWindow::FromWidget(receiver);
     NativeWindow* capture = NativeWindow::Find(GetCaptureHandle());
     if (!window && !capture) return false;
@@ -532,7 +547,13 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
         event->accept();
         return true;
     }
-    if (EnabledWindow(window) != window) {
+    const bool isText = down && IsTyping(*event);
+    const bool isTaken = EnabledWindow(window) == window || (isText && IsRestOfAcceptedText(*window));
+    if (down && !IsModifier(event->key())) {
+        s_acceptedText.reset();
+        if (isText && isTaken) s_acceptedText = {window->m_handle, GetTickCount64()};
+    }
+    if (!isTaken) {
         event->accept();
         // A shortcut may just have closed the window.
         const bool isNew = event->type() == QEvent::KeyPress && !std::exchange(m_earlyKey.pending, false);
@@ -542,7 +563,8 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
         if (target) HandOver({KeyMessage(target->m_handle, *event), nullptr, nullptr, s_newestKeys});
         return true;
     }
-    if (down && IsTyping(*event) && IsRestOfRefusedText(*window)) {
+    if (isText && IsRestOfRefusedText(*window)) {
+        s_acceptedText.reset();
         event->accept();
         return true;
     }

@@ -306,6 +306,35 @@ TEST_F(BrowserJourney, TextsOfDialogsAreTypedWhileAShotArrives) {
     });
 }
 
+TEST_F(BrowserJourney, ATextThatWasBegunBeforeAShotIsTypedToItsEnd) {
+    Run([&](User& user) {
+        constexpr UINT saturation = 1059;
+        user.Choose("Color Correction");
+        CWnd& window = user.WaitForWindow("Color Correction");
+        CWnd& field = user.Control(window, saturation);
+        const auto typeIntoShot = [&](const char* beginning, const std::function<void(QWidget*)>& rest) {
+            user.Click(field);
+            user.Press('A', User::kControl);
+            user.Type(beginning);
+            user.Do([&] {
+                const CBusyLock shot;
+                const CInputBlock block(&window);
+                rest(QApplication::focusWidget());
+            });
+            user.WaitUntilIdle();
+            return field.GetWindowText();
+        };
+        EXPECT_EQ(typeIntoShot("4", [](QWidget* focus) { QTest::keyClicks(focus, "1"); }), "41");
+        // It was for the next field.
+        EXPECT_EQ(typeIntoShot("5",
+                               [](QWidget* focus) {
+                                   QTest::keyClick(focus, Qt::Key_Tab);
+                                   QTest::keyClicks(focus, "28");
+                               }),
+                  "5");
+    });
+}
+
 // A photographer at the camera, and somebody who types and chooses beside it.
 class ClassPhotos : public BrowserJourney {
 protected:
