@@ -279,7 +279,7 @@ public:
     // The place of a feeder that it has shown; 0 before the first one.
     std::int16_t GetPlaceOfPreview() const { return m_placeOfPreview; }
     // Scans all frames at the positions that the preferences name, each into a new file of the browser's
-    // folder. A batch of three positions or more adds a line to `errors` for each that failed,
+    // folder. A batch of two positions or more adds a line to `errors` for each that failed,
     // and for those that a failure has left out.
     ScanStatus ScanToRawFiles(std::string& errors, const ScanEventSink& onEvent);
     // Chooses the resolution for a raw file by the preferences.

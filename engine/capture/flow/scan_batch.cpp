@@ -129,11 +129,13 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
             continue;
         }
         if (status == ScanStatus::kNoFrameFound && m_listsErrors) {
+            m_failuresInARow = 0;
             if (++emptyPlaces < 2) continue;
             // That is taken as the end of the slides.
             if (position < m_positions.last) m_flow.m_placeAfterSlides = position + 1;
             break;
         }
+        emptyPlaces = 0;
         result = status;
         if (isStopped) break;
         Report(status, position);

@@ -13,6 +13,7 @@
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/batch/batch_items.h"
 #include "Win/Source/browser/scan/scan_qvx_items.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/combo_boxes/separator_combo_box.h"
 #include "Win/Source/shell/app.h"
@@ -23,10 +24,12 @@
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/controls/list_control.h"
 #include "platform/window/dialogs/message_box.h"
 #include "simulators/scanner/simulated_scanner.h"
+#include "simulators/scene/drawing.h"
 #include "tests/fuzz/random_user/lab_orders.h"
 #include "tests/fuzz/random_user/numbered_scene.h"
 #include "tests/support/full_disk.h"
@@ -48,6 +51,14 @@ struct LoadedFilm {
     Holder holder = Holder::Medium60x60;
     Film kind = Film::Slide;
     int pictures = 2;
+    // A negative, in a holder of slides.
+    bool isBlackAndWhite = false;
+
+    FilmType GetType() const {
+        return isBlackAndWhite          ? kFilmBlackWhiteNegative
+               : kind == Film::Negative ? kFilmColorNegative
+                                        : kFilmPositive;
+    }
 };
 struct Material {
     const char* name;
@@ -66,7 +77,16 @@ const Material kMaterials[] = {
     {"feeder", ScannerProfile::T50, {Holder::SlideFeeder, Film::Slide, 10}},
     {"long feeder", ScannerProfile::T50, {Holder::BatchFeeder, Film::Slide, 50}},
     {"medium format in a Birch III", ScannerProfile::BirchIII, {}},
+    {"black and white",
+     ScannerProfile::T50,
+     {.isBlackAndWhite = true},
+     LoadedFilm{Holder::Small24x36, Film::Negative, 2}},
 };
+
+// By the type of film.
+constexpr const char* kStandardSetups[] = {"Standard Positive", "Standard Color Negative",
+                                           "Standard B&W Negative"};
+constexpr const char* kFilmItems[] = {"Positive", "Color Negative", "B/W Negative"};
 
 // Agrees with all that the program says, and notes it.
 class Listener {
@@ -98,12 +118,7 @@ protected:
     std::vector<CSimulatedScanner*> m_scanners;
     OrderBook m_book;
 
-    static CFilmHolder::Scenes MakeScenes(int scanner, int film) {
-        CFilmHolder::Scenes scenes;
-        for (int place = 0; place < kScenes; ++place)
-            scenes.push_back(std::make_shared<NumberedScene>(GetScene(place, scanner, film)));
-        return scenes;
-    }
+    CFilmHolder::Scenes MakeScenes(int scanner, int film) const;
     const LoadedFilm& GetFilm(int film) const { return film == 0 ? m_material.film : *m_material.otherFilm; }
 
 private:
@@ -136,16 +151,22 @@ private:
         m_shownFilm = m_book.films[m_book.scanner];
     }
     bool HasFeeder() const { return m_material.film.pictures >= 10; }
+    // Some have no slide.
+    bool IsEmpty(int place) const {
+        return HasFeeder() && Hash(GetSeed(), static_cast<std::uint32_t>(place)) % 4 == 0;
+    }
     bool ShowsFilm() const { return View().HasImage() && !IsTiffSourceActive(); }
 
     // ---- Deeds
 
     void Preview();
+    void PreviewNext();
     void ExchangeFilm();
     void ChooseFrame();
     void MakeFrame();
     void ChangeFrame();
     void LookAtRawFile();
+    void SaveFromThumbnails();
     void OpenThumbnails() {
         if (!GetApp()->GetBrowserWindow()->IsWindowVisible()) Choose("Window > Thumbnails");
     }
@@ -154,6 +175,7 @@ private:
     void Add();
     void Update();
     void Show();
+    void UsePreset();
     void ScanBatch() { ScanBatch(false); }
     void ScanBatchWithAccident() { ScanBatch(true); }
     void ChooseOtherScanner();
@@ -166,7 +188,6 @@ private:
     CWnd& OpenBatch() { return Open("Batch Scan"); }
     CWnd& OpenFrames();
 
-    bool IsNegative() const { return GetLoadedFilm().kind == Film::Negative; }
     // Only with this one the picture has the colours of the scene.
     void ChooseStandardSetup() {
         // A picture that is shown takes it, too.
@@ -174,7 +195,7 @@ private:
             std::erase_if(m_rawFiles, [](const RawFile& file) {
                 return file.name.ends_with(Flow().GetCurrentImageSpec().GetName());
             });
-        Select(FormItem::kSetupCombo, IsNegative() ? "Standard Color Negative" : "Standard Positive");
+        Select(FormItem::kSetupCombo, kStandardSetups[GetLoadedFilm().GetType()]);
     }
     void Push(CWnd& window, UINT button) {
         m_user->Click(m_user->Control(window, button));
@@ -211,8 +232,18 @@ private:
         ClickRow(OpenFrames(), row);
     }
 
-    bool IsMine(const Order& order) const {
+    bool IsOfLoadedFilm(const Order& order) const {
         return order.scanner == m_book.scanner && order.film == m_book.films[m_book.scanner];
+    }
+    bool IsMine(const Order& order) const {
+        return IsOfLoadedFilm(order) ||
+               (order.isOfPreset && GetFilm(order.film).holder == GetLoadedFilm().holder);
+    }
+    void ChoosePlace();
+    // All but the levels, which are the picture's.
+    static auto GetValues(const CImageCorrection& from) {
+        return std::tuple(int(from.GetContrast()), int(from.GetBrightness()), from.GetGamma(),
+                          from.GetSaturation(), from.GetMode(), from.GetApplyDust());
     }
     void ScanBatch(bool isDisturbed);
     void ScanRawFiles(bool isDisturbed);
@@ -220,10 +251,24 @@ private:
     bool Judge(const Order& order, const std::string& state);
     void ExpectDelivered(const Order& order);
 
-    // The scenes of a run in their order, by the place in a feeder or the number of the picture.
-    std::vector<int> ChoosePlaces(CWnd& window, int pictures);
-    void JudgeRawFiles(const std::vector<std::string>& files, const std::vector<int>& places,
-                       const Accident& accident, const Listener& listener);
+    // A run into raw files: the places in a feeder that have slides, or the numbers of the pictures.
+    struct RawRun {
+        std::vector<int> places;
+        // An empty one gives no file, or a white one where a picture is looked for.
+        bool isFullSize = false;
+        int whiteFiles = 0;
+        // Two empty ones end it, and the rest is told.
+        bool endsEarly = false;
+        // How the files shall lie, when the preview says it.
+        std::optional<std::pair<int, bool>> orientation;
+        bool hasCurrentSetup = false;
+        std::unique_ptr<CImageSetting> setup{};
+    };
+    void ChoosePlaces(CWnd& window, int pictures, RawRun& run);
+    void ChooseSetupOfRun(CWnd& window, RawRun& run);
+    void JudgeRawFiles(const std::vector<std::string>& files, const RawRun& run, const Accident& accident,
+                       const Listener& listener);
+    void JudgeSettings(const std::string& file, const RawRun& run);
 
     // The pictures count from 0, and the places of a feeder from 1.
     static int GetScene(int place, int scanner, int film) {
@@ -231,7 +276,7 @@ private:
     }
     int GetScene(int place) const { return GetScene(place, m_book.scanner, m_book.films[m_book.scanner]); }
     void ExpectScene(const std::string& what, const Fields& fields, int expected) {
-        const auto [found, best] = FindScene(fields, kScenes);
+        const auto [found, best] = FindScene(fields, kScenes, GetLoadedFilm().isBlackAndWhite);
         m_user->SavePicture("lab" + std::to_string(m_steps));
         EXPECT_EQ(found, expected) << "Broken: " << what << " shows another picture";
         EXPECT_GT(best, 0.85) << "Broken: " << what << " has other colours";
@@ -240,6 +285,7 @@ private:
 
     std::vector<RawFile> m_rawFiles;
     int m_place = 0;
+    bool m_isLastStart = false;
     int m_shownFilm = 0;
     int m_shownScanner = 0;
     // Of one picture's scan.
@@ -248,10 +294,13 @@ private:
 
 const RandomLab::Deed RandomLab::kDeeds[] = {
     {"preview", &RandomLab::Preview},
+    {"preview the next slide", &RandomLab::PreviewNext},
     {"choose a frame", &RandomLab::ChooseFrame},
     {"make a custom frame", &RandomLab::MakeFrame},
     {"change a custom frame", &RandomLab::ChangeFrame},
     {"look at a raw file", &RandomLab::LookAtRawFile},
+    {"save from the thumbnails", &RandomLab::SaveFromThumbnails},
+    {"save from the thumbnails", &RandomLab::SaveFromThumbnails},
     {"open the thumbnails", &RandomLab::OpenThumbnails},
     {"save", &RandomLab::Save},
     {"type a size", &RandomLab::TypeSize},
@@ -260,6 +309,7 @@ const RandomLab::Deed RandomLab::kDeeds[] = {
     {"add to the batch", &RandomLab::Add},
     {"update a frame of the batch", &RandomLab::Update},
     {"show a frame of the batch", &RandomLab::Show},
+    {"make a preset of the batch", &RandomLab::UsePreset},
     {"scan the batch", &RandomLab::ScanBatch},
     {"scan the batch with an accident", &RandomLab::ScanBatchWithAccident},
     {"choose the other scanner", &RandomLab::ChooseOtherScanner},
@@ -273,13 +323,45 @@ const RandomLab::Deed RandomLab::kDeeds[] = {
 
 // ---- Films and frames
 
+CFilmHolder::Scenes RandomLab::MakeScenes(int scanner, int film) const {
+    const bool isGray = GetFilm(film).isBlackAndWhite;
+    CFilmHolder::Scenes scenes;
+    for (int place = 0; place < (HasFeeder() ? m_material.film.pictures + 1 : kScenes); ++place) {
+        std::shared_ptr<const CScene> scene =
+            std::make_shared<NumberedScene>(GetScene(place, scanner, film), isGray);
+        if (isGray) scene = std::make_shared<BlackWhiteNegative>(scene);
+        if (IsEmpty(place)) scene = std::make_shared<EmptyMount>();
+        scenes.push_back(scene);
+    }
+    return scenes;
+}
+
+void RandomLab::ChoosePlace() {
+    if (!HasFeeder()) return;
+    do
+        m_place = 1 + Roll(m_material.film.pictures);
+    while (IsEmpty(m_place));
+    std::fprintf(stderr, "   place %d\n", m_place);
+    m_user->Enter(m_user->Control(OpenBatch(), BatchItem::kPosition), std::to_string(m_place));
+}
+
+// What was corrected by hand stays, as for a film that was taken under one light. A crop doesn't.
+void RandomLab::PreviewNext() {
+    if (!ShowsFilm() || !IsShownFilmLoaded()) return;
+    if (View().HasCrop()) Choose("Edit > Deselect");
+    const Picture before = Look();
+    const auto settings = GetValues(*GetImageCorrection());
+    ChoosePlace();
+    Press(*m_user, kCaptureButton);
+    Picture after = Look();
+    if (HasFeeder()) after.shown = before.shown;
+    ExpectSame("of the next preview", after, before);
+    EXPECT_EQ(GetValues(*GetImageCorrection()), settings) << "Broken: settings of the next preview";
+}
+
 void RandomLab::Preview() {
     ChooseStandardSetup();
-    if (HasFeeder()) {
-        m_place = 1 + Roll(m_material.film.pictures);
-        std::fprintf(stderr, "   place %d\n", m_place);
-        m_user->Enter(m_user->Control(OpenBatch(), BatchItem::kPosition), std::to_string(m_place));
-    }
+    ChoosePlace();
     Press(*m_user, kCaptureButton);
     ASSERT_TRUE(ShowsFilm());
     NoteShownFilm();
@@ -493,6 +575,59 @@ void RandomLab::LookAtRawFile() {
     if (Roll(2)) Take();
 }
 
+// Some of a run, of which one may just have been changed.
+void RandomLab::SaveFromThumbnails() {
+    if (m_rawFiles.empty()) return;
+    const std::string& first = m_rawFiles[Roll(static_cast<int>(m_rawFiles.size()))].name;
+    const std::string folder = first.substr(0, first.rfind('/') + 1);
+    struct Wanted {
+        std::string name;
+        Fields shown;
+        int tolerance = 0;
+    };
+    std::vector<Wanted> wanted;
+    for (const RawFile& file : m_rawFiles) {
+        if (!file.name.starts_with(folder) || (file.name != first && Roll(2))) continue;
+        m_user->Do([&] { Form().ShowImage(MakeFileSpec(InHome(file.name))); });
+        WaitForPicture(*m_user);
+        if (Roll(3) == 0) Change();
+        wanted.push_back({file.name.substr(folder.size()), Look().shown, GetTolerance()});
+    }
+    CThumbnailHandlerPC& browser = *Form().GetThumbnailHandler();
+    OpenThumbnails();
+    m_user->Do([&] { browser.ShowFolder(MakeFileSpec(InHome(folder))); });
+    const auto isListed = [&](const Wanted& file) {
+        return browser.FindImage(MakeFileSpec(InHome(folder + file.name)));
+    };
+    m_user->WaitUntil([&] { return std::ranges::all_of(wanted, isListed); });
+    m_user->WaitUntilIdle();
+    m_user->Do([&] {
+        for (std::int32_t i = 0; i < browser.GetImageCount(); ++i) {
+            const std::string name = browser.GetImage(i)->GetFileSpec().GetName();
+            browser.SetSelected(i, std::ranges::count(wanted, name, &Wanted::name) > 0);
+        }
+        browser.UpdateControls();
+    });
+    constexpr UINT saveMode = 1696, save = 1258;
+    m_user->Click(m_user->Control(*GetApp()->GetBrowserWindow(), "Save..."));
+    CWnd& dialog = m_user->WaitForWindow("Batch save");
+    m_user->Select(m_user->Control(dialog, saveMode), "Normal");
+    const std::string target = "saved" + std::to_string(++m_files) + "/";
+    fs::create_directory(HostInHome(target));
+    m_user->ExpectFileDialog({InHome(target)});
+    m_user->Click(m_user->Control(dialog, save));
+    m_user->WaitUntilIdle();
+    m_user->WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
+    WaitForPicture(*m_user);
+    for (const auto& [name, shown, tolerance] : wanted) {
+        const std::string file = target + name.substr(0, name.size() - 3) + "tif";
+        std::fprintf(stderr, "   %s\n", file.c_str());
+        Picture saved;
+        ReadFile(file, saved);
+        ExpectAlike(file, saved.saved, shown, tolerance);
+    }
+}
+
 // ---- The batch list
 
 Order RandomLab::MakeOrder(const std::string& name) {
@@ -532,7 +667,7 @@ void RandomLab::Show() {
     if (m_book.orders.empty()) return;
     const Order& order = PickOrder();
     // That one would have to be chosen first.
-    if (order.scanner != m_book.scanner) return;
+    if (order.scanner != m_book.scanner && !order.isOfPreset) return;
     if (!IsMine(order) || order.frameState == FrameState::Deleted) {
         m_user->ExpectBox("The scanner has no such frame");
         return Push(OpenBatch(), BatchItem::kShow);
@@ -540,8 +675,26 @@ void RandomLab::Show() {
     Push(OpenBatch(), BatchItem::kShow);
     NoteShownFilm();
     m_place = order.place;
-    if (order.frameState == FrameState::AsOrdered && !order.shown.empty())
+    if (order.frameState == FrameState::AsOrdered && !order.shown.empty() && IsOfLoadedFilm(order))
         ExpectAlike(order.name + " shown", Look().shown, order.shown, 8);
+}
+
+// One that is in use isn't kept for the next start.
+void RandomLab::UsePreset() {
+    if (m_book.orders.empty() || !m_isLastStart) return;
+    const std::string name = "Preset " + std::to_string(++m_files);
+    m_user->Click(m_user->Control(OpenBatch(), BatchItem::kSavePreset));
+    CWnd& question = m_user->WaitForWindow("Save Preset");
+    m_user->Press('A', User::kControl);
+    m_user->Type(name);
+    m_user->Click(m_user->Control(question, IDOK));
+    m_user->WaitUntilIdle();
+    Push(OpenBatch(), BatchItem::kClear);
+    EXPECT_EQ(Table(OpenBatch()).GetItemCount(), 0);
+    m_user->Select(m_user->Control(OpenBatch(), BatchItem::kPresets), name);
+    EXPECT_EQ(Table(OpenBatch()).GetItemCount(), std::ssize(m_book.orders)) << "Lost: orders of a preset";
+    for (Order& order : m_book.orders)
+        order.isOfPreset = true;
 }
 
 // Those of the other scanner and film wait for it.
@@ -549,14 +702,19 @@ void RandomLab::ScanBatch(bool isDisturbed) {
     const auto isMine = [this](const Order& order) { return IsMine(order); };
     const auto count = std::ranges::count_if(m_book.orders, isMine);
     if (count == 0) return;
-    const std::string form = ShowsFilm() ? Look().form : "";
+    std::string form = ShowsFilm() ? Look().form : "";
     const std::size_t before = Scanner().GetCommandCount();
     CWnd& batch = OpenBatch();
     const Accident accident = isDisturbed ? PickAccident() : Accident();
     Listener listener;
+    // Then the last one is shown afterwards.
+    const bool previewsEach = Roll(4) == 0;
+    if (previewsEach) m_user->Click(m_user->Control(batch, BatchItem::kPreviewEach));
     Run(batch, BatchItem::kScan, accident, listener);
+    if (previewsEach) m_user->Click(m_user->Control(batch, BatchItem::kPreviewEach));
     if (!accident.Happens()) m_commands = (Scanner().GetCommandCount() - before) / count;
     EXPECT_EQ(accident.Happens() || !listener.HasHeardAny(), true) << "Broken: messages of a usual batch";
+    if (previewsEach) form.clear();
     if (form.empty()) NoteShownFilm();
     EXPECT_TRUE(form.empty() || accident.Happens() || Look().form == form)
         << "Broken: the form after a batch: " << Look().form << " for " << form;
@@ -581,6 +739,7 @@ void RandomLab::ScanBatch(bool isDisturbed) {
     EXPECT_TRUE(accident.Happens() || left == 0) << "Lost: orders of a usual batch";
     EXPECT_TRUE(!accident.IsShort() || left <= 1) << "Lost: more than the picture of the accident";
     Mend(accident);
+    if (previewsEach) Preview();
 }
 
 bool RandomLab::Judge(const Order& order, const std::string& state) {
@@ -603,7 +762,7 @@ void RandomLab::ExpectDelivered(const Order& order) {
     }
     Picture file;
     ReadFile(order.name, file);
-    if (order.shown.empty()) return;
+    if (order.shown.empty() || !IsOfLoadedFilm(order)) return;
     ExpectAlike(order.name, file.saved, order.shown, order.tolerance);
     // The form has a hundredth of a centimetre.
     const double tolerance = 1.5 + 0.005 / 2.54 * order.pixelsPerInch;
@@ -614,20 +773,46 @@ void RandomLab::ExpectDelivered(const Order& order) {
 
 // ---- Raw files
 
-std::vector<int> RandomLab::ChoosePlaces(CWnd& window, int pictures) {
+void RandomLab::ChoosePlaces(CWnd& window, int pictures, RawRun& run) {
     int first = 0, last = pictures - 1;
     if (HasFeeder()) {
         first = 1 + Roll(pictures - 2);
-        last = std::min(first + Roll(5), pictures);
-        std::fprintf(stderr, "   places %d to %d\n", first, last);
+        last = std::min(first + Roll(6), pictures);
         // Each limits the other.
         m_user->Enter(m_user->Control(window, ScanQvx::kTo), std::to_string(pictures));
         m_user->Enter(m_user->Control(window, ScanQvx::kFrom), std::to_string(first));
         m_user->Enter(m_user->Control(window, ScanQvx::kTo), std::to_string(last));
     }
-    std::vector<int> places(last - first + 1);
-    std::iota(places.begin(), places.end(), first);
-    return places;
+    const bool mayEnd = run.isFullSize && m_material.film.holder == Holder::BatchFeeder;
+    int emptyPlaces = 0;
+    for (int place = first; place <= last && !run.endsEarly; ++place) {
+        emptyPlaces = IsEmpty(place) ? emptyPlaces + 1 : 0;
+        if (emptyPlaces == 0) run.places.push_back(place);
+        if (emptyPlaces > 0 && !run.isFullSize) ++run.whiteFiles;
+        run.endsEarly = mayEnd && emptyPlaces == 2 && place < last;
+    }
+    std::fprintf(stderr, "   places %d to %d, %zu pictures%s\n", first, last, run.places.size(),
+                 run.endsEarly ? ", and others after a gap" : "");
+}
+
+void RandomLab::ChooseSetupOfRun(CWnd& window, RawRun& run) {
+    const FilmType type = GetLoadedFilm().GetType();
+    m_user->Select(m_user->Control(window, ScanQvx::kFilmType), kFilmItems[type]);
+    auto& setups = dynamic_cast<CComboBox&>(m_user->Control(window, ScanQvx::kFirstSetup));
+    const bool offersCurrent = setups.GetLBText(0) == "Current setup";
+    run.hasCurrentSetup = offersCurrent && ShowsFilm() && Roll(2);
+    EXPECT_TRUE(!ShowsFilm() || offersCurrent == (GetImageCorrection()->GetFilmType() == type))
+        << "Broken: Current setup";
+    const char* name = run.hasCurrentSetup ? "Current setup" : kStandardSetups[type];
+    std::fprintf(stderr, "   %s\n", name);
+    m_user->Select(setups, name);
+    run.setup = GetImageData()->MakeImageSetting();
+    if (run.hasCurrentSetup) return;
+    CSetupHandler& list = *GetApp()->GetSetups();
+    m_user->Do([&] {
+        EXPECT_TRUE(list.LoadSettingById(list.FindSetupByName(name, false), *run.setup->GetCorrection(),
+                                         *run.setup->GetDescription()));
+    });
 }
 
 void RandomLab::ScanRawFiles(bool isDisturbed) {
@@ -641,18 +826,22 @@ void RandomLab::ScanRawFiles(bool isDisturbed) {
     if (takesCrop) ChooseStandardSetup();
     const Fields cropped = takesCrop ? Look().shown : Fields();
     std::fprintf(stderr, "   %s\n", takesCrop ? "of the crop" : "of all pictures");
-    m_user->Select(m_user->Control(window, ScanQvx::kCrop), takesCrop       ? "Current Crop"
-                                                            : findsPictures ? "Auto Detection"
-                                                                            : "Full Size");
-
-    // Its recognition is made for photographs.
-    m_user->Select(m_user->Control(window, ScanQvx::kFilmType), IsNegative() ? "Color Negative" : "Positive");
-
+    RawRun run;
+    run.isFullSize = HasFeeder() && Roll(3) == 0;
+    m_user->Select(m_user->Control(window, ScanQvx::kCrop), takesCrop ? "Current Crop"
+                                                            : findsPictures && !run.isFullSize
+                                                                ? "Auto Detection"
+                                                                : "Full Size");
+    ChooseSetupOfRun(window, run);
+    if (ShowsFilm()) {
+        const CImageDescription& description = *GetImageDescription();
+        run.orientation = std::pair(description.GetRotation(), description.GetMirror());
+    }
     const std::string folder = "raw" + std::to_string(++m_files);
     fs::create_directory(HostInHome(folder));
     m_user->ExpectFileDialog({InHome(folder)});
     m_user->Select(m_user->Control(window, ScanQvx::kDestination), "Choose Location...");
-    const std::vector<int> places = ChoosePlaces(window, GetLoadedFilm().pictures);
+    ChoosePlaces(window, GetLoadedFilm().pictures, run);
     const Accident accident = isDisturbed ? PickAccident() : Accident();
     Listener listener;
     Run(window, ScanQvx::kScan, accident, listener);
@@ -662,7 +851,7 @@ void RandomLab::ScanRawFiles(bool isDisturbed) {
     for (const auto& entry : fs::recursive_directory_iterator(HostInHome(folder)))
         if (entry.is_regular_file()) files.push_back(fs::relative(entry.path(), HostInHome("")));
     std::ranges::sort(files);
-    if (findsPictures && !takesCrop) return JudgeRawFiles(files, places, accident, listener);
+    if (findsPictures && !takesCrop) return JudgeRawFiles(files, run, accident, listener);
     EXPECT_TRUE(files.size() == 1 || accident.Happens()) << "Lost or Broken: raw files";
     for (const std::string& file : files) {
         m_user->Do([&] { Form().ShowImage(MakeFileSpec(InHome(file))); });
@@ -673,33 +862,47 @@ void RandomLab::ScanRawFiles(bool isDisturbed) {
     }
 }
 
-void RandomLab::JudgeRawFiles(const std::vector<std::string>& files, const std::vector<int>& places,
+void RandomLab::JudgeRawFiles(const std::vector<std::string>& files, const RawRun& run,
                               const Accident& accident, const Listener& listener) {
-    std::set<int> missing(places.begin(), places.end());
+    int whiteFiles = run.whiteFiles;
+    std::set<int> missing(run.places.begin(), run.places.end());
     for (const std::string& file : files) {
+        JudgeSettings(file, run);
         m_user->Do([&] { Form().ShowImage(MakeFileSpec(InHome(file))); });
         WaitForPicture(*m_user);
-        const Fields shown = Look().shown;
-        const int found = FindScene(shown, kScenes).number;
+        const Fields shown = run.isFullSize ? Look(FindSlide()) : Look().shown;
+        const auto [found, likeness] = FindScene(shown, kScenes, GetLoadedFilm().isBlackAndWhite);
+        if (likeness < 0.5 && whiteFiles-- > 0) continue;
         const auto place = std::ranges::find_if(missing, [&](int at) { return GetScene(at) == found; });
         EXPECT_NE(place, missing.end()) << "Broken: " << file << " shows another picture";
         if (place != missing.end()) missing.erase(missing.begin(), std::next(place));
-        ExpectScene(file, shown, found);
-        m_rawFiles.push_back({file, found});
-        CRawImageFile stored(MakeFileSpec(InHome(file)));
-        const CImageSetting& setting = *stored.GetCurrentSetting();
-        EXPECT_EQ(setting.GetCorrection()->GetFilmType(), IsNegative() ? kFilmColorNegative : kFilmPositive)
-            << "Broken: film type of " << file;
-        std::fprintf(stderr, "   turned %d, mirrored %d\n", setting.GetDescription()->GetRotation(),
-                     setting.GetDescription()->GetMirror());
+        // The user's own may have any colours.
+        if (!run.hasCurrentSetup) ExpectScene(file, shown, found);
+        // With its mount, the slide can't be found again.
+        if (!run.isFullSize) m_rawFiles.push_back({file, found});
     }
-    const std::size_t lost = places.size() - files.size();
+    const int lost = static_cast<int>(std::ssize(run.places) + run.whiteFiles - std::ssize(files));
+    EXPECT_TRUE(!run.endsEarly || accident.Happens() || listener.Heard("two places before are empty"))
+        << "Lost: places after a gap, in silence";
     if (lost > 0) {
         EXPECT_TRUE(accident.Happens()) << "Lost: raw files of a usual run";
         EXPECT_TRUE(accident.stops || listener.HasHeardAny()) << "Lost: raw files, in silence";
         EXPECT_TRUE(!accident.IsShort() || !HasFeeder() || lost == 1)
             << "Lost: more than the slide of the accident";
     }
+}
+
+void RandomLab::JudgeSettings(const std::string& file, const RawRun& run) {
+    SCOPED_TRACE(file);
+    CRawImageFile stored(MakeFileSpec(InHome(file)));
+    const CImageSetting& setting = *stored.GetCurrentSetting();
+    const CImageCorrection& correction = *setting.GetCorrection();
+    const CImageDescription& description = *setting.GetDescription();
+    const FilmType type = GetLoadedFilm().GetType();
+    EXPECT_EQ(correction.GetFilmType(), type) << "Broken: film type";
+    const std::pair<int, bool> orientation(description.GetRotation(), description.GetMirror());
+    EXPECT_EQ(orientation, run.orientation.value_or(orientation)) << "Broken: how the file lies";
+    EXPECT_EQ(GetValues(correction), GetValues(*run.setup->GetCorrection())) << "Broken: setup";
 }
 
 // ---- The day
@@ -709,6 +912,7 @@ void RandomLab::Work(User& user, int start) {
     m_user = &user;
     m_random.seed(kStarts * GetSeed() + start);
     m_files = 1000 * start;
+    m_isLastStart = start + 1 == kStarts;
     NoteShownFilm();
     if (Form().GetDlgItem(FormItem::kAutoFocus)->IsWindowVisible() && GetImageDescription()->GetAutoFocus())
         Press(user, FormItem::kAutoFocus);

@@ -23,6 +23,8 @@ struct Order {
     std::string frame;
     FrameState frameState = FrameState::AsOrdered;
     bool hasCrop = false;
+    // Then it is for whatever film lies in such a holder.
+    bool isOfPreset = false;
 };
 
 struct OrderBook {

@@ -38,8 +38,8 @@ Fields Orient(const Fields& fields, int way) {
     return oriented;
 }
 // The whole picture, whose longer side is that many times the shorter one.
-Fields GetFieldsOfScene(int number, double aspect) {
-    const NumberedScene scene(number);
+Fields GetFieldsOfScene(int number, double aspect, bool isGray) {
+    const NumberedScene scene(number, isGray);
     constexpr int samples = 8;
     Fields fields;
     for (int row = 0; row < kFields; ++row) {
@@ -63,6 +63,18 @@ Fields GetFieldsOfScene(int number, double aspect) {
 
 }  // namespace
 
+void BlackWhiteNegative::Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const {
+    m_scene->Render(first, step, pixels);
+    for (SceneColour& pixel : pixels) {
+        // The density rises with the logarithm of the light, straight above a soft foot.
+        constexpr float base = 0.25f, contrast = 0.62f, foot = 0.25f, footEnd = 2.1f;
+        const float light = 0.3f * pixel.red + 0.59f * pixel.green + 0.11f * pixel.blue;
+        const float exposure = std::log10(std::max(light, 1e-4f)) + footEnd;
+        const float density = base + contrast * foot * std::log1p(std::exp(exposure / foot));
+        pixel = SceneColour{1, 1, 1} * (1.43f * std::pow(10.0f, -density));
+    }
+}
+
 double CorrelateInAnyOrientation(const Fields& first, const Fields& second) {
     double best = -1;
     for (int way = 0; way < 8; ++way)
@@ -70,11 +82,12 @@ double CorrelateInAnyOrientation(const Fields& first, const Fields& second) {
     return best;
 }
 
-FoundScene FindScene(const Fields& fields, int count) {
+FoundScene FindScene(const Fields& fields, int count, bool isGray) {
     FoundScene best;
     for (int scene = 0; scene < count; ++scene) {
         for (const double aspect : {1.0, 1.34, 1.5}) {
-            const double likeness = CorrelateInAnyOrientation(fields, GetFieldsOfScene(scene, aspect));
+            const double likeness =
+                CorrelateInAnyOrientation(fields, GetFieldsOfScene(scene, aspect, isGray));
             if (likeness > best.likeness) best = {scene, likeness};
         }
     }

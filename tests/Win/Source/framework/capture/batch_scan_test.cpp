@@ -487,4 +487,31 @@ TEST_F(BatchScanTest, TellsWhereTwoEmptyPlacesHaveEndedTheRun) {
     EXPECT_EQ(browser.GetImageCount(), 4);
 }
 
+TEST_F(BatchScanTest, AFaultBetweenTwoEmptyPlacesIsNoEndOfTheSlides) {
+    struct : CScene {
+        float GetWidth() const override { return 1.5f; }
+        void Render(ScenePoint, ScenePoint, std::span<SceneColour> pixels) const override {
+            std::ranges::fill(pixels, SceneColour{20, 20, 20});
+        }
+    } light;
+    const std::shared_ptr<const CScene> empty(std::shared_ptr<void>(), &light);
+    Connect({.holder = Holder::BatchFeeder, .scenes = {nullptr, nullptr, empty, nullptr, empty, nullptr}});
+    constexpr std::int32_t fullSize = 2;
+    preferences.SetCropOption(fullSize);
+    preferences.SetFeederFromPosition(1);
+    const auto scan = [&](std::uint8_t last) {
+        preferences.SetFeederToPosition(last);
+        const std::int32_t before = browser.GetImageCount();
+        static_cast<void>(flow->ScanToRawFiles(errors, {}));
+        return browser.GetImageCount() - before;
+    };
+    EXPECT_EQ(scan(2), 1);
+    const std::size_t before = device->GetCommandCount();
+    EXPECT_EQ(scan(2), 1);
+    device->Inject({.kind = Fault::Kind::Hang, .after = device->GetCommandCount() - before + 20});
+    EXPECT_EQ(scan(5), 2);
+    EXPECT_EQ(flow->GetPlaceAfterSlides(), 0);
+    EXPECT_THAT(errors, testing::HasSubstr("Pos. 3"));
+}
+
 }  // namespace
