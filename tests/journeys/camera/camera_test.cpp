@@ -1375,7 +1375,7 @@ TEST_F(CameraJourney, EachBackKeepsItsExposureAndBeginsUpright) {
 // Whose ISO its display has, it tells the program when it starts again.
 TEST_F(CameraJourney, AnOlderPictureGivesTheBackNoISO) {
     Run([&](User& user) {
-        constexpr UINT isoList = 1302, shutterList = 1232;
+        constexpr UINT isoList = 1302, shutterList = 1232, apertureList = 1233;
         WaitForBack(user);
         Press(user, kCaptureButton);
         user.Choose("Window > Exposure");
@@ -1396,6 +1396,13 @@ TEST_F(CameraJourney, AnOlderPictureGivesTheBackNoISO) {
         user.WaitUntil([] { return GetImageDescription()->GetISO() == 200; });
         user.WaitUntilIdle();
         EXPECT_EQ(window.GetDlgItemText(isoList), "200");
+
+        // A setup may bring the aperture of another body.
+        user.Do([] {
+            GetImageDescription()->SetAperture(0);
+            GetApp()->UpdateToolWindows();
+        });
+        EXPECT_EQ(window.GetDlgItemText(apertureList), "2.8");
     });
 }
 

@@ -1,6 +1,8 @@
 #include "Win/Source/tools/exposure/exposure_window.h"
 
 #include <cmath>
+#include <cstdlib>
+#include <optional>
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
@@ -56,9 +58,9 @@ std::vector<ExposureValue> GetIsoValues() {
     return values;
 }
 
-// Also with the one in use, which may come from another body: the next picture is taken with it.
+// Also with the one in use, if any: it may come from another body.
 void Fill(CThemeComboBox& list, const std::vector<ExposureValue>& values, std::int32_t lowest,
-          std::int32_t highest, std::int32_t inUse) {
+          std::int32_t highest, std::optional<std::int32_t> inUse) {
     const CPreserveComboItem selection(&list);
     list.ResetContent();
     for (const ExposureValue& value : values) {
@@ -81,11 +83,15 @@ bool SelectCode(CThemeComboBox& list, std::int32_t code) {
     return false;
 }
 
-// Shows the first item for a code that the list lacks. True when it has the code, and showed another before.
+// Shows the nearest item for a code that the list lacks: a body takes that one. True when it has the code,
+// and showed another before.
 bool ShowCode(CThemeComboBox& list, std::int32_t code) {
     const int former = list.GetCurSel();
     if (SelectCode(list, code)) return list.GetCurSel() != former;
-    if (list.GetCount() > 0) list.SetCurSel(0);
+    int nearest = 0;
+    for (int index = 1; index < list.GetCount(); ++index)
+        if (std::abs(GetCode(list, index) - code) < std::abs(GetCode(list, nearest) - code)) nearest = index;
+    if (list.GetCount() > 0) list.SetCurSel(nearest);
     return false;
 }
 
@@ -151,10 +157,13 @@ void CExposureWindow::RefreshControls() {
     const CImageDescription& description = *GetImageDescription();
     constexpr std::int32_t fullStop = 3;
     const bool hasThirds = isDriven || description.GetExposure() % fullStop != 0;
+    // A bank back keeps to what its body can do, and another one passes on what it is told.
+    const bool keepsLimits = isDriven && camera->GetProtocol()->GetBackType() == BackType::kBank;
+    const auto getInUse = [&](std::int32_t code) { return keepsLimits ? std::nullopt : std::optional(code); };
     Fill(m_shutter, GetShutterValues(hasThirds), limits.lowestShutter, kLongestShutterCode,
-         description.GetExposure());
+         getInUse(description.GetExposure()));
     Fill(m_aperture, GetApertureValues(), limits.lowestAperture, limits.highestAperture,
-         description.GetAperture());
+         getInUse(description.GetAperture()));
     Fill(m_iso, GetIsoValues(), kLowestIso, camera ? camera->GetSensitivityLimit() : kHighestIso, kLowestIso);
 
     // An edition back exposes by itself, and doesn't say how.
