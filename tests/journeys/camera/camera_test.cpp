@@ -1369,6 +1369,14 @@ TEST_F(CameraJourney, EachBackKeepsItsExposureAndBeginsUpright) {
         PrepareBack(user, false);
         Press(user, kCaptureButton);
         EXPECT_FALSE(GetImageDescription()->HasCrop()) << "after a restart";
+
+        // The size of a whole one is for all.
+        user.Do([&] { Form().ShowImage(MakeFileSpec(InHome("Pictures") + "\\Scratchpad\\Image 003.qvx")); });
+        WaitForPicture(user);
+        user.Choose("Edit > Deselect");
+        user.Enter(user.Control(Form(), FormItem::kZoom), "43");
+        Press(user, kCaptureButton);
+        EXPECT_EQ(GetImageDescription()->GetZoom(), 43);
     });
 }
 

@@ -10,11 +10,14 @@
 CNextCapture::CNextCapture(CPreviewWindow& form)
     : m_form(form),
       m_isOfCamera(!form.HasForeignSettings()),
+      m_isWhole(form.GetPreview()->HasImage() && !form.GetPreview()->HasCrop()),
       m_isOfOtherBack(!form.IsBackOfImageConnected() && !form.IsPictureOfConnectedBack()),
       m_isOfOtherModel(form.IsPictureOfOtherModel()) {}
 
 void CNextCapture::TakeOver() const {
     CImageDescription& description = *GetImageDescription();
+    // After Deselect and Undo the settings tell the whole picture's edges, which have no size of their own.
+    if (m_isWhole) description.SetCrop(0, 0, 0, 0);
     if (!m_isOfCamera || m_isOfOtherBack || m_isOfOtherModel) {
         description.DropCrop();
         description.RemoveCrop();

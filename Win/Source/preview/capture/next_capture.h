@@ -17,6 +17,7 @@ public:
 private:
     CPreviewWindow& m_form;
     const bool m_isOfCamera;
+    const bool m_isWhole;
     const bool m_isOfOtherBack;
     const bool m_isOfOtherModel;
 };
