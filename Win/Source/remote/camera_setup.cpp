@@ -8,6 +8,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "common/scope_exit.h"
@@ -103,8 +104,11 @@ RemoteResult CheckDestination(const Setup& setup) {
 // Brings back what the person at the computer has chosen.
 class CUsersSetup {
 public:
-    explicit CUsersSetup(CPreviewWindow& form) : m_form(form) {}
+    explicit CUsersSetup(CPreviewWindow& form) : m_form(form) {
+        m_form.GetCaptureFlow()->SetShotBetween(true);
+    }
     ~CUsersSetup() {
+        m_form.GetCaptureFlow()->SetShotBetween(false);
         if (!IsAppQuitting() && m_form.IsCameraMode()) m_form.RestoreCameraSetup(m_type, m_description);
     }
     CUsersSetup(const CUsersSetup&) = delete;

@@ -226,6 +226,8 @@ public:
     // For settings that wait for the next capture while others are in use, and when they come back.
     void FitToItsType(CImageDescription& description) const;
     void TakeOverType(const CImageDescription& description);
+    // The user's next one has the crop from before those that came between, of another type.
+    void SetShotBetween(bool isBetween) { m_isShotBetween = isBetween; }
     void SetTemporary(bool temporary) { m_bTemporary = temporary; }
     bool IsImageJustTaken() const { return m_bHasCapture; }
     // By the program itself: its jobs and what it remembers follow.
@@ -587,6 +589,9 @@ private:
     CIPTCHandler m_IPTC;
     DisplayState m_nDisplayState = DisplayState::kNothing;
     CaptureType m_nCaptureType = CaptureType::kSingleShot;
+    struct FramingBefore;
+    std::shared_ptr<const FramingBefore> m_beforeShotBetween;
+    bool m_isShotBetween = false;
     bool m_bHasCapture = false;
     bool m_bTemporary = false;
     bool m_bScanImage = false;

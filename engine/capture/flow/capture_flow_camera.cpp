@@ -147,12 +147,14 @@ CaptureResult CCaptureFlow::RunCapture(bool temporary) {
     CImageDescription& description = *m_imageData.GetDescription();
     const CImageDescription before = description;
     const CaptureType formerType = m_nCaptureType;
+    const std::shared_ptr<const FramingBefore> beforeShotBetween = m_beforeShotBetween;
     const CaptureResult result = TakePicture(temporary);
     if (result == CaptureResult::kOK) return result;
     description.SetCrop(before.GetCropLeft(), before.GetCropTop(), before.GetCropRight(),
                         before.GetCropBottom());
     if (m_nCaptureType != formerType) description.TakeZoomOf(before);
     m_nCaptureType = formerType;
+    m_beforeShotBetween = beforeShotBetween;
     return result;
 }
 
@@ -219,6 +221,17 @@ void CCaptureFlow::PrepareCamera(const CPlanesLease& planes, bool temporary) {
     UpdatePreviewGeometry();
 }
 
+static bool IsLarge(CaptureType type) {
+    return type == CaptureType::kSixteenShot;
+}
+
+// Kept while a picture is shown that came between and has no room for the crop.
+struct CCaptureFlow::FramingBefore {
+    CImageDescription description;
+    float zoomBetween;
+    std::uint32_t back;
+};
+
 void CCaptureFlow::FitCropToNextCapture() {
     CImageDescription& description = *m_imageData.GetDescription();
     // A picture that waits in the back is a single shot, whatever was asked for.
@@ -230,7 +243,15 @@ void CCaptureFlow::FitCropToNextCapture() {
     const bool isWhole = shown && std::abs(description.GetCropWidth() - shown->GetMaxWidth()) < tolerance &&
                          std::abs(description.GetCropHeight() - shown->GetMaxHeight()) < tolerance;
     if (isWhole) description.SetCrop(0, 0, 0, 0);
+    const CImageDescription before = description;
     FitToType(description, type);
+    const bool isBetween = m_isShotBetween || type != description.GetCaptureType();
+    const bool hasOtherSize = IsLarge(type) != IsLarge(m_nCaptureType);
+    if (isBetween && hasOtherSize && !m_beforeShotBetween)
+        m_beforeShotBetween = std::make_shared<FramingBefore>(
+            FramingBefore{before, description.GetZoom(), m_preferences.GetBackOfSettings()});
+    else if (!isBetween || hasOtherSize)
+        m_beforeShotBetween.reset();
     m_nCaptureType = type;
 }
 
@@ -245,12 +266,22 @@ void CCaptureFlow::FitToItsType(CImageDescription& description) const {
 
 void CCaptureFlow::TakeOverType(const CImageDescription& description) {
     m_nCaptureType = description.GetCaptureType();
+    m_beforeShotBetween.reset();
 }
 
 void CCaptureFlow::FitToType(CImageDescription& description, CaptureType type) const {
-    const bool isLarge = type == CaptureType::kSixteenShot;
-    const bool wasLarge = m_nCaptureType == CaptureType::kSixteenShot;
-    if (isLarge == wasLarge) return;
+    const bool isLarge = IsLarge(type);
+    if (isLarge == IsLarge(m_nCaptureType)) return;
+    if (const FramingBefore* const before = m_beforeShotBetween.get();
+        before && before->back == m_preferences.GetBackOfSettings() && !description.HasCrop() &&
+        description.GetResolution() == before->description.GetResolution() &&
+        description.GetZoom() == before->zoomBetween) {
+        CImageDescription framed = before->description;
+        framed.SetRotation(description.GetRotation());
+        framed.SetMirror(description.GetMirror());
+        framed.SetResizeLevel(description.GetResizeLevel());
+        return description.TakeOver(framed);
+    }
     // It has twice the pixels on each side. A size that was typed for the whole picture stays.
     if (!description.HasCrop() && description.GetZoom() != 100)
         description.MultiplyZoom(isLarge ? 0.5f : 2.0f);

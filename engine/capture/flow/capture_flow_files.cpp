@@ -109,6 +109,7 @@ bool CCaptureFlow::LoadPicture(CRawImageFile& file) {
     m_bLoadedProcessed = opened && !m_bCurrentUnprocessed;
     if (!opened) return false;
     m_nCaptureType = file.GetShotMode();
+    m_beforeShotBetween.reset();
     m_nDisplayState =
         file.GetSourceKind() == RawSourceKind::kFilmScan ? DisplayState::kScan : DisplayState::kCapture;
     m_LoadedImageSpec = file.GetFileSpec();

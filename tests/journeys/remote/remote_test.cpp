@@ -769,6 +769,34 @@ TEST_F(RemoteJourney, AClientLearnsThatTheLightHasChangedInItsSeries) {
     });
 }
 
+// A micro step has twice the pixels on each side.
+TEST_F(RemoteJourney, AShotBetweenMicroStepsHandsTheirCropBack) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        user.Select(user.Control(Form(), kTypeCombo), "Micro Step");
+        Press(user, kCaptureButton);
+        user.Drag(View(), {40, 30}, {160, 110});
+        user.Enter(user.Control(Form(), FormItem::kZoom), "50");
+        const CImageDescription framed = *GetImageDescription();
+        ASSERT_TRUE(framed.HasCrop());
+        for (const bool isOfClient : {true, false}) {
+            const CFileSpec former = Flow().GetCurrentImageSpec();
+            if (isOfClient)
+                ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Between")));
+            else
+                m_back->PressShutter();
+            user.WaitUntil([&] { return !Flow().GetCurrentImageSpec().IsEqual(former); });
+            WaitForPicture(user);
+            EXPECT_FALSE(GetImageDescription()->HasCrop());
+            Press(user, kCaptureButton);
+            EXPECT_FLOAT_EQ(GetImageDescription()->GetCropLeft(), framed.GetCropLeft());
+            EXPECT_FLOAT_EQ(GetImageDescription()->GetCropWidth(), framed.GetCropWidth());
+            EXPECT_EQ(GetImageDescription()->GetZoom(), 50);
+        }
+    });
+}
+
 class RemoteSeries : public RemoteJourney, public testing::WithParamInterface<EEventType> {};
 
 TEST_P(RemoteSeries, IsTakenIntoTheClientsFolder) {

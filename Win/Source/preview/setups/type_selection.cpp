@@ -110,7 +110,9 @@ void CPreviewWindow::CaptureWithType(CaptureType type, bool temporary, const std
     const bool wasTemporary = m_bTemporaryCapture;
     ChooseCaptureType(type, temporary);
     UpdateFromImageSetting(false);
+    m_pCaptureFlow->SetShotBetween(true);
     capture();
+    m_pCaptureFlow->SetShotBetween(false);
     if (IsAppQuitting()) return;
     ChooseCaptureType(chosen, wasTemporary);
     UpdateFromImageSetting(false);
