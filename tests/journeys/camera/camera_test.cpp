@@ -1377,6 +1377,12 @@ TEST_F(CameraJourney, EachBackKeepsItsExposureAndBeginsUpright) {
         user.Enter(user.Control(Form(), FormItem::kZoom), "43");
         Press(user, kCaptureButton);
         EXPECT_EQ(GetImageDescription()->GetZoom(), 43);
+        CropToChart(user, PlaceOnSensor);
+        user.Choose("Edit > Deselect");
+        ChooseDevice(user, "Skarnvold 6190", kDeviceModel);
+        PrepareBack(user, false);
+        Press(user, kCaptureButton);
+        EXPECT_EQ(GetImageDescription()->GetZoom(), 43) << "with the other back";
     });
 }
 

@@ -231,6 +231,8 @@ void CPreviewWindow::ApplyDeviceMode() {
     Companions::CloseLiveVideo();
     const bool camera = IsCameraMode();
     m_pCaptureFlow->LeaveCurrentImage();
+    // After Deselect the settings tell the whole picture's edges, which would count as another back's crop.
+    if (m_pPreview->HasImage() && !m_pPreview->HasCrop()) GetImageDescription()->SetCrop(0, 0, 0, 0);
     // Nor has this one the film that the former one has shown.
     m_pCaptureFlow->SetHolderOfPreview(0);
     SetState(kStateRefillSetups);
