@@ -41,9 +41,20 @@ constexpr Field kFields[] = {
     {"saturation", "Color Correction", 1059, 4}, {"red", "Color Correction", 1048, 5},
     {"sharpening", "Texture", 1063, 6}};
 
-enum Event { kNothing, kShot, kThreeShots, kOlderPicture, kOtherWindow, kMenuCommand, kEventCount };
-constexpr const char* kEvents[] = {"nothing",       "a shot",         "three shots",
-                                   "older picture", "another window", "a menu command"};
+enum Event {
+    kNothing,
+    kShot,
+    kThreeShots,
+    kCable,
+    kIsoAtBack,
+    kOlderPicture,
+    kOtherWindow,
+    kMenuCommand,
+    kEventCount
+};
+constexpr const char* kEvents[] = {
+    "nothing",       "a shot",         "three shots",   "a pulled cable", "another ISO at the back",
+    "older picture", "another window", "a menu command"};
 
 Numbers Read(const CImageDescription& description, const CImageCorrection& correction) {
     return {description.GetZoom(),
@@ -108,6 +119,13 @@ private:
     void Happen(Event event) {
         if (event == kShot) Shoot(1);
         if (event == kThreeShots) Shoot(m_isEditionBack ? 1 : 3);
+        if (event == kCable) {
+            m_back->Unplug();
+            if (Roll(2)) m_user->WaitUntil([] { return !Form().IsCameraInUse(); });
+        }
+        if (event == kIsoAtBack) {
+            if (auto* back = dynamic_cast<CSimulatedBankBack*>(m_back)) back->SetIso(50 << Roll(4));
+        }
         if (event == kOlderPicture) m_user->Click(m_user->Control(Form(), FormItem::kPreviousImage));
         if (event == kOtherWindow) m_user->Click(Open("Histogram"), {3, 3});
         if (event == kMenuCommand) Choose("View > Fit to Window");
@@ -146,7 +164,7 @@ void RandomNumbers::TypeBesideEvent() {
     const double meant = GetMeant(field, edit, text);
     const auto event = static_cast<Event>(Roll(kEventCount));
     // A person's own commands come after the text.
-    const std::size_t place = event <= kThreeShots ? Roll(static_cast<int>(text.size()) + 1) : text.size();
+    const std::size_t place = event <= kIsoAtBack ? Roll(static_cast<int>(text.size()) + 1) : text.size();
     const int pause = Roll(3) * 150;
     constexpr int kClearPause = 1000;
     const int lastPause = Roll(3) * kClearPause / 2;
@@ -161,7 +179,11 @@ void RandomNumbers::TypeBesideEvent() {
         if (typed < text.size()) m_user->Type(text.substr(typed, 1));
         Pause(pause);
     }
-    if (event <= kThreeShots && Roll(2)) m_user->Press(VK_TAB);
+    if (event <= kIsoAtBack && Roll(2)) m_user->Press(VK_TAB);
+    if (event == kCable) {
+        m_back->Plug();
+        m_user->WaitUntil([] { return Form().IsCameraInUse(); });
+    }
     WaitForAll();
     Pause(1600);
     WaitForAll();
@@ -185,7 +207,7 @@ void RandomNumbers::TypeBesideEvent() {
     }
     // What was whole before the event belongs to the picture that was shown. Right after the last key, a shot
     // can't know that.
-    if (place == text.size() && (event > kThreeShots || lastPause == kClearPause)) {
+    if (place == text.size() && (event > kIsoAtBack || lastPause == kClearPause)) {
         EXPECT_TRUE(IsSame(after.at(shown)[field.number], meant))
             << describe(shown) << ": has " << after.at(shown)[field.number] << ", meant " << meant;
     }

@@ -325,6 +325,18 @@ TEST_F(BrowserJourney, ATextThatWasBegunBeforeAShotIsTypedToItsEnd) {
             return field.GetWindowText();
         };
         EXPECT_EQ(typeIntoShot("4", [](QWidget* focus) { QTest::keyClicks(focus, "1"); }), "41");
+        // The whole picture may come, or a cable be pulled.
+        user.Click(field);
+        user.Press('A', User::kControl);
+        user.Do([] { GetApp()->UpdateToolWindows(); });
+        user.Type("3");
+        EXPECT_EQ(field.GetWindowText(), "3");
+        EXPECT_EQ(typeIntoShot("-",
+                               [](QWidget* focus) {
+                                   GetApp()->UpdateToolWindows();
+                                   QTest::keyClicks(focus, "42");
+                               }),
+                  "-42");
         // It was for the next field.
         EXPECT_EQ(typeIntoShot("5",
                                [](QWidget* focus) {

@@ -143,7 +143,6 @@ BackStatus CPreviewWindow::PollCamera() {
 
 // What follows the last key of a text within this is one move.
 static constexpr std::uint64_t kBetweenKeys = 1500;
-static constexpr std::uint64_t kWithinText = 700;
 
 std::int32_t CPreviewWindow::LookForShots() {
     const std::int32_t waiting = std::max(m_pCamera->CountWaitingPictures(), 1);
@@ -170,11 +169,8 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
             // A menu's commands would be for the new picture.
             ClosePopups();
             std::optional<COutputSizeFields::TypedTextHold> size;
-            std::optional<CTypedNumberHold> number;
-            if (IsUserInAMove(kWithinText)) {
-                size.emplace(m_pControls->outputSize);
-                number.emplace();
-            }
+            const CTypedNumberHold number(CTypedNumberHold::Values::OfAnotherPicture);
+            if (IsUserInAMove(kWithinText)) size.emplace(m_pControls->outputSize);
             FetchReleasedShot();
         }
     } else if (IsCameraMode()) {

@@ -12,6 +12,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/tool_windows/arrangement.h"
 #include "Win/Source/tools/tool_window.h"
+#include "Win/Source/tools/typed_number_hold.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/desktop.h"
 
@@ -271,6 +272,7 @@ void CToolWindows::RestoreToolWindows() {
 // --- Notices ---
 
 void CToolWindows::OnImageChanged() {
+    const CTypedNumberHold number(CTypedNumberHold::Values::OfSamePicture);
     for (const ToolWindowEntry& entry : m_table) {
         if (entry.Has(kToolFollowsImage) && Get(entry.id)) Get(entry.id)->OnImageChanged();
     }
