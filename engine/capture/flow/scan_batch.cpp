@@ -52,6 +52,13 @@ InsertedHolder CCaptureFlow::ScanBatch::FindFeeder() const {
     return holder == kHolderSlideFeeder || holder == kHolderStripFeeder ? holder : kHolderNone;
 }
 
+bool CCaptureFlow::ScanBatch::HasScannerChanged() {
+    if (!m_scanner || !m_scanner->EnsureConnected()) return false;
+    (void)m_scanner->CheckSerialNumber();
+    if (!m_serial) m_serial = m_scanner->GetSerialText();
+    return m_scanner->GetSerialText() != *m_serial;
+}
+
 CCaptureFlow::ScanBatch::Positions CCaptureFlow::ScanBatch::ChoosePositions() {
     if (m_feeder == kHolderNone) return {};
     if (m_preferences.GetFeederStickToCurrPos())
@@ -142,7 +149,9 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
         if (status == ScanStatus::kUnknownHolder) break;
         if (status == ScanStatus::kCancelled && !PassesOver(position)) break;
         // It may have been silent for one command only.
-        if (m_scanner) (void)m_scanner->EnsureConnected();
+        if (!HasScannerChanged()) continue;
+        ListFrom(position + 1);
+        break;
     }
     if (m_feeder != kHolderNone) m_scanner->PutSlideBack();
     if (progress.IsActive()) progress.End();
@@ -158,6 +167,7 @@ ScanStatus CCaptureFlow::ScanBatch::ScanPosition() {
     }
     // Also tells of a scanner that has been switched off and on.
     if (!m_scanner->EnsureConnected()) return m_scanner->GetConnectionFailure();
+    if (HasScannerChanged()) return ScanStatus::kNotConnected;
     m_flow.SelectScannerProfile(*m_scanner);
     const FrameId frame = m_description.GetFrame();
     const std::int8_t variant = m_description.GetFrameVariant();

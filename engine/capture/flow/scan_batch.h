@@ -3,6 +3,9 @@
 // A run over the positions of a feeder and the frames of a holder, each frame into a raw capture file. It
 // lives as long as CCaptureFlow::ScanToRawFiles runs.
 
+#include <optional>
+#include <string>
+
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/devices/scanner/scanner_types.h"
 
@@ -23,6 +26,8 @@ private:
     };
 
     InsertedHolder FindFeeder() const;
+    // Another one on its cable has other slides.
+    bool HasScannerChanged();
     Positions ChoosePositions();
     void ShowFeederRun() const;
     // By the user, since the last call.
@@ -50,6 +55,8 @@ private:
     CPreferences& m_preferences;
     // Null for a source that has no holders.
     CScannerSCSI* const m_scanner;
+    // Of the first slide's.
+    std::optional<std::string> m_serial;
     const InsertedHolder m_feeder;
     // What the user had set when the batch began.
     const std::unique_ptr<CImageSetting> m_setting;

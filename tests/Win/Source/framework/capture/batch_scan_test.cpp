@@ -514,4 +514,15 @@ TEST_F(BatchScanTest, AFaultBetweenTwoEmptyPlacesIsNoEndOfTheSlides) {
     EXPECT_THAT(errors, testing::HasSubstr("Pos. 3"));
 }
 
+TEST_F(BatchScanTest, ScansNoSlidesOfAnotherScannerThatHasTakenTheCable) {
+    Connect({.holder = Holder::BatchFeeder});
+    preferences.SetFeederFromPosition(2);
+    preferences.SetFeederToPosition(6);
+    static_cast<void>(flow->ScanToRawFiles(errors, [&](ScanEvent, FrameId) {
+        if (browser.GetImageCount() == 2) device->BecomeAnother("RT70009876");
+    }));
+    EXPECT_EQ(browser.GetImageCount(), 2);
+    EXPECT_THAT(errors, testing::AllOf(testing::HasSubstr("Pos. 4"), testing::HasSubstr("Pos. 6")));
+}
+
 }  // namespace
