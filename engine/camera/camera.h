@@ -423,6 +423,8 @@ private:
         kCalibrationCopyStopped = 0x400,
         // It was switched on, or put on the cable.
         kMayBeOtherBack = 0x800,
+        // It was busy or away when shutter and aperture were set.
+        kOwesExposure = 0x1000,
     };
     struct Buffer {
         Block block;
@@ -475,6 +477,8 @@ private:
     BackStatus PollStartedBack(const BackStatusReport& report);
     BackStatus GetWorkingStatus(const BackStatusReport& report) const;
     bool WelcomeRestartedBack();
+    // Exposure that it couldn't take when it was chosen.
+    void GiveOwedSettings();
     bool FindWaitingPicture();
 
     bool SetUpSensor(std::int32_t variant, ImageSize size, bool shiftedMargins);

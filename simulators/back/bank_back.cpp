@@ -91,6 +91,11 @@ void CSimulatedBankBack::SetIso(std::uint32_t iso) {
     Announce(kSettingsChanged);
 }
 
+std::uint32_t CSimulatedBankBack::GetIso() {
+    const auto lock = Lock();
+    return GetLittleEndian(GetPage(kDisplayPage), 9, 2);
+}
+
 void CSimulatedBankBack::FailNextShot(std::uint32_t errorBits) {
     const auto lock = Lock();
     m_nextErrorBits = errorBits;

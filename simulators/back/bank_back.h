@@ -14,6 +14,7 @@ public:
 
     // As on the back's own display.
     void SetIso(std::uint32_t iso);
+    std::uint32_t GetIso();
     // The next shot reports these of the four error bits.
     void FailNextShot(std::uint32_t errorBits);
     // The host is too slow: each image is whole in memory before it has been read, and the back says so.

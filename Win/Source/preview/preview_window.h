@@ -9,7 +9,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -590,11 +589,7 @@ private:
     std::int32_t LookForShots();
     const std::unique_ptr<CShotNames> m_shotNames;
     bool m_isFetching = false;
-    // The person's, after a client's shot, by the back's serial number. One that holds another picture, or
-    // has lost its cable, takes no settings, and would tell of the client's as if somebody had chosen them
-    // there.
-    std::map<std::uint32_t, CImageDescription> m_exposuresForBacks;
-    void GiveExposureToBack(bool wasReplaced);
+    void KeepExposureForBack();
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

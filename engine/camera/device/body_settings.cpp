@@ -54,12 +54,24 @@ void CCamera::RefreshBody() {
 void CCamera::SetShutterIndex(std::int32_t index) {
     m_nShutterIndex = index;
     (void)m_pProtocol->SetShutterIndex(index);
+    if (!m_pProtocol->IsIdle()) SetFlag(kOwesExposure);
 }
 
 void CCamera::SetAperture(std::int32_t index) {
     m_nApertureIndex = index;
     // Live video has one of its own, and gives this one to the body when it ends.
     if (!IsLiveVideoOn()) (void)m_pProtocol->SetAperture(index, false);
+    if (!m_pProtocol->IsIdle()) SetFlag(kOwesExposure);
+}
+
+void CCamera::GiveOwedSettings() {
+    if (m_pProtocol->HasUnreadSettings()) return;
+    if (HasFlag(kOwesExposure)) {
+        SetFlag(kOwesExposure, false);
+        SetShutterIndex(m_nShutterIndex);
+        SetAperture(m_nApertureIndex);
+    }
+    if (m_pProtocol->HasDisplayOtherIso()) (void)m_pProtocol->UpdateDisplaySetup();
 }
 
 void CCamera::SetLiveAperture(std::int32_t index) {

@@ -161,6 +161,7 @@ BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
         if (result != BackResult::kFailed) m_pProtocol->ClearRemoteSetupChanged();
         if (result == BackResult::kOK) return BackStatus::kSettingsTakenOver;
     }
+    GiveOwedSettings();
 
     // A stored capture may be in the works in those planes; the next PrepareCapture takes them back.
     const bool ownsPlanes = !HoldsOtherSensor();
@@ -194,13 +195,10 @@ bool CCamera::WelcomeRestartedBack() {
     SendCameraBody();
     m_pProtocol->SetRebooted(HasLostPatience());
     SetFlag(kBlackReferenceFailed, false);
-    if (!IsOldBack()) {
-        m_pProtocol->RefreshCameraBody();
-        return true;
-    }
-    SetFlag(kBlackReferenceValid, false);
+    if (IsOldBack()) SetFlag(kBlackReferenceValid, false);
     // They may have been chosen while it was away.
-    SetShutterIndex(m_nShutterIndex);
+    if (IsOldBack() || BodyHasShutterControl()) SetShutterIndex(m_nShutterIndex);
     SetAperture(m_nApertureIndex);
+    if (!IsOldBack()) m_pProtocol->RefreshCameraBody();
     return true;
 }

@@ -15,6 +15,11 @@ namespace {
 
 constexpr std::uint32_t kFirstFirmwareWithDisplaySetup = 130;
 
+// The scale has been through floats, which may leave it a hair below its whole number.
+std::uint32_t ToDisplay(float scale) {
+    return static_cast<std::uint32_t>(std::max(scale + 0.001f, 0.0f));
+}
+
 }  // namespace
 
 BackResult CCameraBackProtocol::UpdateDisplaySetup() {
@@ -28,6 +33,9 @@ BackResult CCameraBackProtocol::UpdateDisplaySetup() {
 }
 
 BackResult CCameraBackProtocol::WriteDisplayPage() {
+    const auto status = ReadFullStatus();
+    // It may be another back since the last look, or has new settings of its own.
+    if (m_events.remoteSetupChanged) return BackResult::kOK;
     CModePageDisplaySetup page;
     if (const BackResult result = ReadModePage(page); result != BackResult::kOK) return result;
     if (page.Get(page.kCameraBody) != GetCameraBody() || page.Get(page.kApertureIndex) != m_Body.aperture ||
@@ -39,13 +47,35 @@ BackResult CCameraBackProtocol::WriteDisplayPage() {
     }
     page.Set(page.kPostDelay, 0x7FFF);
     page.Set(page.kCameraDelay, m_releaseDelay);
-    // The scale has been through floats, which may leave it a hair below its whole number.
     // Not that of an older picture, which may be in the planes.
     if (const std::optional<float> scale =
             m_camera ? m_camera->GetChosenExposureScale() : std::optional<float>())
-        page.Set(page.kISO, static_cast<std::uint32_t>(std::max(*scale + 0.001f, 0.0f)));
-    if (const auto status = ReadFullStatus()) page.Set(page.kAdapter, status->GetAdapter());
-    return WriteModePage(page);
+        page.Set(page.kISO, ToDisplay(*scale));
+    if (status) page.Set(page.kAdapter, status->GetAdapter());
+    const BackResult result = WriteModePage(page);
+    std::optional<std::uint32_t>& iso = m_isoOfDisplays[GetSerialNumber()];
+    iso.reset();
+    if (result == BackResult::kOK) iso = page.Get(page.kISO);
+    return result;
+}
+
+void CCameraBackProtocol::RememberIsoOfDisplay(std::uint32_t serial, float iso) {
+    m_isoOfDisplays.try_emplace(serial, ToDisplay(iso));
+}
+
+bool CCameraBackProtocol::HasDisplayOtherIso() const {
+    const auto known = m_isoOfDisplays.find(GetSerialNumber());
+    const std::optional<float> scale = m_camera ? m_camera->GetChosenExposureScale() : std::nullopt;
+    return Is(BackType::kBank) && known != m_isoOfDisplays.end() && scale &&
+           known->second != ToDisplay(*scale);
+}
+
+// The host may have chosen another one while it couldn't tell the display. Only an ISO that the display
+// hasn't got from the host was chosen there.
+void CCameraBackProtocol::TakeIsoOfDisplay(std::uint32_t iso) {
+    const auto [known, isFirst] = m_isoOfDisplays.try_emplace(GetSerialNumber());
+    const std::optional<std::uint32_t> former = std::exchange(known->second, iso);
+    if (isFirst || (former && former != iso)) m_camera->SetExposureScale(iso);
 }
 
 BackResult CCameraBackProtocol::ReadDisplaySettings() {
@@ -81,7 +111,7 @@ void CCameraBackProtocol::TakeDisplaySettings(const CModePageDisplaySetup& page)
     const std::int32_t shutterIndex = ShutterValueToIndex(m_Body.shutter);
     m_exposureTime = ShutterIndexToTime(shutterIndex);
     if (!m_camera) return;
-    m_camera->SetExposureScaleAndDisplay(page.Get(page.kISO));
+    TakeIsoOfDisplay(page.Get(page.kISO));
     m_camera->SetCameraBodyCode(m_Body.code);
     if (!IsBodyControlOn()) m_camera->SetShutterIndexCode(shutterIndex);
     m_camera->SetBodyTimingCode(static_cast<std::uint16_t>(m_releaseDelay));

@@ -126,6 +126,11 @@ private:
         m_lights.clear();
         const std::size_t before = ListFiles().size();
         Press(*m_user, kCaptureButton);
+        // An old back measures its black after live video, and the button is grey meanwhile.
+        if (ListFiles().size() == before && !Form().CanCapture()) {
+            WaitForBack();
+            Press(*m_user, kCaptureButton);
+        }
         EXPECT_EQ(ListFiles().size(), before + 1) << "Lost: a picture";
         ExpectPicture(Flow().GetCurrentImageSpec(), Now());
     }
@@ -149,7 +154,8 @@ private:
         Now() = exposure;
         Now().iso = std::min(exposure.iso, m_current->GetHighestIso());
         ExpectShown("after the setup");
-        if (Roll(2) || !m_user->CanChoose("Edit > Undo")) return;
+        // A second time the setup changes nothing, and is no step.
+        if (Roll(2) || Now() == before || !m_user->CanChoose("Edit > Undo")) return;
         const Exposure after = Now();
         Choose("Edit > Undo");
         Now() = before;
@@ -179,24 +185,38 @@ private:
         ExpectPicture(Flow().GetCurrentImageSpec(), Now());
     }
     void SetIsoAtBack() {
-        auto* back = dynamic_cast<CSimulatedBankBack*>(m_current->device.get());
-        if (!back) return;
-        Now().iso = 50 << Roll(4);
-        std::cerr << "   " << Now() << '\n';
-        back->SetIso(Now().iso);
+        TurnIsoDial();
         // It tells of it when it is asked next.
         Pause(1500);
     }
+    void TurnIsoDial() {
+        auto* back = dynamic_cast<CSimulatedBankBack*>(m_current->device.get());
+        if (!back) return;
+        Now().iso = 50 << Roll(4);
+        std::cerr << "   at the back " << Now() << '\n';
+        back->SetIso(Now().iso);
+    }
     void PullCable() {
         m_current->device->Unplug();
-        if (Roll(2)) m_user->WaitUntil([] { return !Form().IsCameraInUse(); });
+        const bool isDialTurned = Roll(2) && WorkWithoutBack();
         m_current->device->Plug();
+        // The program couldn't know what was chosen last.
+        if (!isDialTurned && Roll(2)) ChooseExposure();
         WaitForBack();
+    }
+    // True when the ISO was chosen at the back.
+    bool WorkWithoutBack() {
+        m_user->WaitUntil([] { return !Form().IsCameraInUse(); });
+        const int work = Roll(4);
+        if (work == 0) ChooseExposure();
+        if (work == 1) ChooseOwnSetup();
+        if (work == 2) TurnIsoDial();
+        return work == 2;
     }
     void ExchangeBack() {
         if (Roll(2)) {
             m_current->device->Unplug();
-            m_user->WaitUntil([] { return !Form().IsCameraInUse(); });
+            WorkWithoutBack();
         }
         Plug(m_backs[Roll(static_cast<int>(m_backs.size()))]);
     }
@@ -307,7 +327,8 @@ private:
         ADD_FAILURE() << "Broken: " << what << " has " << found << " instead of " << expected;
     }
     void ExpectShown(const std::string& when) {
-        if (m_current->ExposesItself()) return;
+        // Without a back nobody knows its highest ISO.
+        if (m_current->ExposesItself() || !Form().IsCameraInUse()) return;
         Expect("the picture to come, " + when + ',', GetShown(), Now());
         const CExposureWindow& window = *CExposureWindow::Get();
         const Exposure listed = {window.GetShutterCode(), window.GetApertureCode(),
@@ -316,15 +337,19 @@ private:
     }
     void ExpectPicture(const CFileSpec& file, const Exposure& exposure) {
         if (m_current->ExposesItself()) return;
-        const std::optional<CSourceInfo> source = CRawImageFile(file).ReadSourceInfo();
-        ASSERT_TRUE(source && source->GetCaptureInfo());
-        const CRawCaptureInfo& info = *source->GetCaptureInfo();
-        Expect("the file", {info.m_nShutterCode, info.m_nApertureCode, info.m_nExposureIndex}, exposure);
+        m_taken.emplace_back(file, exposure);
+        ExpectStated(file, exposure);
         if (!Flow().GetCamera()->BodyHasShutterControl()) return;
         // The scene is well exposed at 1/60 s and f/5.6.
         const double stops = (exposure.shutter - 12) / 3.0 - (exposure.aperture - 9) / 3.0;
         ASSERT_FALSE(m_lights.empty());
         EXPECT_NEAR(std::log2(m_lights.back()), stops, 0.25) << "Broken: the light of the shot";
+    }
+    void ExpectStated(const CFileSpec& file, const Exposure& exposure) {
+        const std::optional<CSourceInfo> source = CRawImageFile(file).ReadSourceInfo();
+        ASSERT_TRUE(source && source->GetCaptureInfo());
+        const CRawCaptureInfo& info = *source->GetCaptureInfo();
+        Expect("the file", {info.m_nShutterCode, info.m_nApertureCode, info.m_nExposureIndex}, exposure);
     }
     std::vector<fs::path> ListFiles() const {
         std::vector<fs::path> files;
@@ -345,6 +370,7 @@ private:
     Cable* m_cable = nullptr;
     // Of the last shots.
     std::vector<float> m_lights;
+    std::vector<std::pair<CFileSpec, Exposure>> m_taken;
     const std::uint16_t m_port = RemoteClient::FindFreePort();
     std::unique_ptr<RemoteClient> m_client;
 };
@@ -463,6 +489,9 @@ void RandomStudio::Work(User& user, int start) {
         ExpectShown("afterwards");
         if (m_isBroken) break;
     }
+    // Some were still being developed when the next exposure was chosen.
+    for (const auto& [file, exposure] : m_taken)
+        ExpectStated(file, exposure);
     WriteNotes();
 }
 

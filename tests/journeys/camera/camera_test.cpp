@@ -1420,6 +1420,44 @@ TEST_F(CameraJourney, AnOlderPictureGivesTheBackNoISO) {
     });
 }
 
+TEST_F(CameraJourney, WhatIsChosenWithoutTheBackIsItsNextExposure) {
+    Run([&](User& user) {
+        auto& back = dynamic_cast<CSimulatedBankBack&>(*m_back);
+        WaitForBack(user);
+        const auto unplug = [&] {
+            m_back->Unplug();
+            user.WaitUntil([] { return !Form().IsCameraInUse(); });
+        };
+        const auto plug = [&] {
+            m_back->Plug();
+            const auto hasRead = [] { return !Flow().GetCamera()->GetProtocol()->HasUnreadSettings(); };
+            user.WaitUntil([&] { return Form().IsCameraInUse() && Form().CanCapture() && hasRead(); });
+            user.WaitUntilIdle();
+        };
+        unplug();
+        // As a setup does it.
+        user.Do([] {
+            GetImageDescription()->SetExposure(9);
+            GetImageDescription()->SetAperture(10);
+            GetImageDescription()->SetISO(200);
+            GetApp()->UpdateToolWindows();
+        });
+        plug();
+        EXPECT_EQ(GetImageDescription()->GetExposure(), 9);
+        EXPECT_EQ(GetImageDescription()->GetAperture(), 10);
+        EXPECT_EQ(GetImageDescription()->GetISO(), 200);
+        EXPECT_NEAR(m_back->GetBody().shutterMicroseconds, 8000, 500);
+        user.WaitUntil([&] { return back.GetIso() == 200; });
+        // The program has to hear that it has arrived.
+        user.WaitUntilIdle();
+
+        unplug();
+        back.SetIso(100);
+        plug();
+        EXPECT_EQ(GetImageDescription()->GetISO(), 100) << "chosen at the back";
+    });
+}
+
 TEST_F(CameraJourney, TheBodyOfAnOldBackGetsWhatIsShownAlsoWhenItWasAway) {
     Connect([this](SimulatedDevices& devices) {
         m_back = &devices.Attach<CSimulatedOldBack>(BackSetup{.stored = {}});

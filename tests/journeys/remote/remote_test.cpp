@@ -631,6 +631,25 @@ TEST_F(RemoteJourney, ThePersonsExposureComesBackThoughTheCableWasPulledInAClien
     });
 }
 
+TEST_F(RemoteJourney, ABackThatHasJustComeAgainGetsTheClientsExposure) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        const CEventGetCameraSetupResponse offered = GetSetup(*client);
+        Wish wish = IntoShoot("Vase");
+        wish.m_nShutterSpeed = CodeOf(offered.m_ShutterSpeeds, "1/500");
+        wish.m_nAperture = CodeOf(offered.m_Apertures, "11");
+        SimulatedBody body;
+        m_back->SetShotFilter([&](Shot&, const SimulatedBody& ofShot, auto&&...) { body = ofShot; });
+        m_back->Unplug();
+        m_back->Plug();
+        ExpectSuccess(client->Ask(kSingleShot, std::move(wish)));
+        m_back->SetShotFilter({});
+        EXPECT_NEAR(body.aperture, 110, 4);
+        EXPECT_NEAR(body.shutterMicroseconds, 2000, 100);
+    });
+}
+
 // The photographer has pressed the release at that moment, and later the cable is out.
 TEST_F(RemoteJourney, ABackThatComesAgainBringsNoExposureOfAClient) {
     Run([&](User& user) {

@@ -143,26 +143,6 @@ void CPreviewWindow::RestoreCameraSetup(RemoteCaptureType type, const CImageDesc
     SetRemoteShutterSpeed(exposure.GetExposure(), ignored);
     SetRemoteAperture(exposure.GetAperture(), ignored);
     SetRemoteISO(exposure.GetISO(), ignored);
-    m_exposuresForBacks.insert_or_assign(GetApp()->GetPreferences()->GetBackOfSettings(), exposure);
+    // A back that has gone takes no aperture.
     GetImageDescription()->TakeOverExposure(exposure);
-}
-
-void CPreviewWindow::GiveExposureToBack(bool wasReplaced) {
-    const auto found = m_exposuresForBacks.find(GetApp()->GetPreferences()->GetBackOfSettings());
-    if (!m_pCamera || found == m_exposuresForBacks.end()) return;
-    // The last status may be from before its cable was pulled. A back that has started again brings the
-    // settings of its display first. One that still works on its picture doesn't take the ISO for the
-    // display, which the next start would give to the person.
-    CCameraBackProtocol& back = *m_pCamera->GetProtocol();
-    BackStatusReport report;
-    const bool isIdle = back.GetStatus(0, report) == BackResult::kOK && report.Has(kBackIdle);
-    if (!wasReplaced && (!isIdle || back.HasUnreadSettings())) return;
-    const CImageDescription exposure = found->second;
-    m_exposuresForBacks.erase(found);
-    // Otherwise the person may have chosen another one since.
-    CImageDescription& description = *GetImageDescription();
-    if (wasReplaced) description.TakeOverExposure(exposure);
-    if (m_pCamera->BodyHasShutterControl()) m_pCamera->SetShutterIndex(description.GetExposure());
-    if (m_pCamera->BodyHasApertureControl()) m_pCamera->SetAperture(description.GetAperture());
-    m_pCamera->SetExposureScaleAndDisplay(description.GetISO());
 }

@@ -116,15 +116,29 @@ BackStatus CPreviewWindow::PollDeviceStatus() {
 
 void CPreviewWindow::ReadSettingsOfBack() {
     CCameraBackProtocol& back = *m_pCamera->GetProtocol();
+    // It may have been exchanged since the last look.
+    if (BackStatusReport report; IsCameraMode()) (void)back.GetStatus(0, report);
     constexpr int mostPolls = 4;
     for (int poll = 0; poll < mostPolls && IsCameraMode() && back.HasUnreadSettings(); ++poll) {
         const BackStatus status = PollDeviceStatus();
         if (status == BackStatus::kImageWaiting) back.KeepWaitingImage();
-        if (status == BackStatus::kSettingsTakenOver) GiveExposureToBack(true);
     }
 }
 
+// What is chosen while there is no back.
+void CPreviewWindow::KeepExposureForBack() {
+    const CImageDescription& description = *GetImageDescription();
+    // The first look is before anybody could choose one.
+    m_pCamera->GetProtocol()->RememberIsoOfDisplay(GetApp()->GetPreferences()->GetBackOfSettings(),
+                                                   description.GetISO());
+    m_pCamera->SetShutterIndexCode(description.GetExposure());
+    m_pCamera->SetApertureCode(description.GetAperture());
+    if (m_pCamera->GetChosenExposureScale() != description.GetISO())
+        m_pCamera->SetExposureScale(description.GetISO());
+}
+
 BackStatus CPreviewWindow::PollCamera() {
+    if (!IsCameraInUse()) KeepExposureForBack();
     // A back gives no picture away while it sends video.
     if (m_pCamera->HasPictureBesideLiveVideo()) Companions::CloseLiveVideo();
     const BackStatus status = m_pCaptureFlow->PollCameraStatus();
@@ -176,8 +190,6 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     } else if (IsCameraMode()) {
         // A back that doesn't answer may still have them.
         const bool isIdle = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;
-        const bool wasReplaced = status == BackStatus::kSettingsTakenOver;
-        if (isIdle || wasReplaced) GiveExposureToBack(wasReplaced);
         if (isIdle && !m_pCaptureFlow->HasFailedFetch()) {
             m_shotNames->Clear();
             m_shotNames->Look(Companions::GetDestination(), 0);
