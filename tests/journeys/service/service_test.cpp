@@ -229,8 +229,10 @@ TEST_F(ServiceJourney, TheWhiteCalibrationGivesTheScannerItsTables) {
         EXPECT_EQ(user.Control(Form(), kTypeCombo).GetWindowText(), "A4");
         EXPECT_TRUE(GetFrameManager().IsReflective(GetImageDescription()->GetFrame()));
         m_scanner->BecomeAnother("RT70009876");
-        user.ExpectBox("There is no white calibration for prints");
+        user.ExpectBox("Another scanner is connected");
         SaveAs(user, "print.tif");
+        user.ExpectBox("There is no white calibration for prints");
+        Press(user, kCaptureButton);
         EXPECT_FALSE(FileOrFolderExists(InHome("print.tif")));
         user.ExpectBox("White calibration was successfully finished");
         Finish(user, Open(user, "White Calibration", "White Calibration"), IDOK);
