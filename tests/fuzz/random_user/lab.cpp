@@ -18,6 +18,7 @@
 #include "Win/Source/framework/combo_boxes/separator_combo_box.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
+#include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/devices/device.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_correction.h"
@@ -131,6 +132,14 @@ private:
     struct RawFile {
         std::string name;
         int scene = 0;
+        // By hand, so that it may have any colours.
+        bool isChanged = false;
+    };
+    struct SeenFile {
+        RawFile* file;
+        Fields shown;
+        int tolerance;
+        std::pair<int, bool> orientation;
     };
     // What goes wrong in a run. `stops` is the user's own Stop.
     struct Accident {
@@ -167,6 +176,7 @@ private:
     void ChangeFrame();
     void LookAtRawFile();
     void SaveFromThumbnails();
+    void ModifyFromThumbnails();
     void OpenThumbnails() {
         if (!GetApp()->GetBrowserWindow()->IsWindowVisible()) Choose("Window > Thumbnails");
     }
@@ -240,6 +250,12 @@ private:
                (order.isOfPreset && GetFilm(order.film).holder == GetLoadedFilm().holder);
     }
     void ChoosePlace();
+    std::vector<SeenFile> LookAtSome();
+    CWnd& OpenFromThumbnails(const std::vector<SeenFile>& files, const char* button, const char* title);
+    void WaitForTasks();
+    static std::pair<int, bool> GetOrientation(const CImageDescription& from) {
+        return {from.GetRotation(), from.GetMirror()};
+    }
     // All but the levels, which are the picture's.
     static auto GetValues(const CImageCorrection& from) {
         return std::tuple(int(from.GetContrast()), int(from.GetBrightness()), from.GetGamma(),
@@ -261,6 +277,7 @@ private:
         bool endsEarly = false;
         // How the files shall lie, when the preview says it.
         std::optional<std::pair<int, bool>> orientation;
+        bool detectsFilm = false;
         bool hasCurrentSetup = false;
         std::unique_ptr<CImageSetting> setup{};
     };
@@ -299,7 +316,7 @@ const RandomLab::Deed RandomLab::kDeeds[] = {
     {"make a custom frame", &RandomLab::MakeFrame},
     {"change a custom frame", &RandomLab::ChangeFrame},
     {"look at a raw file", &RandomLab::LookAtRawFile},
-    {"save from the thumbnails", &RandomLab::SaveFromThumbnails},
+    {"modify from the thumbnails", &RandomLab::ModifyFromThumbnails},
     {"save from the thumbnails", &RandomLab::SaveFromThumbnails},
     {"open the thumbnails", &RandomLab::OpenThumbnails},
     {"save", &RandomLab::Save},
@@ -342,7 +359,10 @@ void RandomLab::ChoosePlace() {
         m_place = 1 + Roll(m_material.film.pictures);
     while (IsEmpty(m_place));
     std::fprintf(stderr, "   place %d\n", m_place);
-    m_user->Enter(m_user->Control(OpenBatch(), BatchItem::kPosition), std::to_string(m_place));
+    // It is disabled until the program talks to the scanner again.
+    CWnd& field = m_user->Control(OpenBatch(), BatchItem::kPosition);
+    if (!field.IsWindowEnabled()) Press(*m_user, kCaptureButton);
+    m_user->Enter(field, std::to_string(m_place));
 }
 
 // What was corrected by hand stays, as for a film that was taken under one light. A crop doesn't.
@@ -571,60 +591,99 @@ void RandomLab::LookAtRawFile() {
     std::fprintf(stderr, "   %s\n", file.name.c_str());
     m_user->Do([&] { Form().ShowImage(MakeFileSpec(InHome(file.name))); });
     WaitForPicture(*m_user);
-    ExpectScene(file.name, Look().shown, file.scene);
+    if (!file.isChanged) ExpectScene(file.name, Look().shown, file.scene);
     if (Roll(2)) Take();
 }
 
-// Some of a run, of which one may just have been changed.
-void RandomLab::SaveFromThumbnails() {
-    if (m_rawFiles.empty()) return;
-    const std::string& first = m_rawFiles[Roll(static_cast<int>(m_rawFiles.size()))].name;
-    const std::string folder = first.substr(0, first.rfind('/') + 1);
-    struct Wanted {
-        std::string name;
-        Fields shown;
-        int tolerance = 0;
-    };
-    std::vector<Wanted> wanted;
-    for (const RawFile& file : m_rawFiles) {
-        if (!file.name.starts_with(folder) || (file.name != first && Roll(2))) continue;
+// Some of a run, of which a few are changed.
+std::vector<RandomLab::SeenFile> RandomLab::LookAtSome() {
+    std::vector<SeenFile> seen;
+    const int first = m_rawFiles.empty() ? 0 : Roll(static_cast<int>(m_rawFiles.size()));
+    for (RawFile& file : m_rawFiles) {
+        const std::string folder = file.name.substr(0, file.name.rfind('/') + 1);
+        const bool isFirst = &file == &m_rawFiles[first];
+        if (!m_rawFiles[first].name.starts_with(folder) || (!isFirst && Roll(2))) continue;
         m_user->Do([&] { Form().ShowImage(MakeFileSpec(InHome(file.name))); });
         WaitForPicture(*m_user);
-        if (Roll(3) == 0) Change();
-        wanted.push_back({file.name.substr(folder.size()), Look().shown, GetTolerance()});
+        if (Roll(3) == 0) {
+            Change();
+            file.isChanged = true;
+        }
+        seen.push_back({&file, Look().shown, GetTolerance(), GetOrientation(*GetImageDescription())});
     }
+    return seen;
+}
+
+CWnd& RandomLab::OpenFromThumbnails(const std::vector<SeenFile>& files, const char* button,
+                                    const char* title) {
     CThumbnailHandlerPC& browser = *Form().GetThumbnailHandler();
     OpenThumbnails();
-    m_user->Do([&] { browser.ShowFolder(MakeFileSpec(InHome(folder))); });
-    const auto isListed = [&](const Wanted& file) {
-        return browser.FindImage(MakeFileSpec(InHome(folder + file.name)));
-    };
-    m_user->WaitUntil([&] { return std::ranges::all_of(wanted, isListed); });
+    const auto getSpec = [this](const SeenFile& file) { return MakeFileSpec(InHome(file.file->name)); };
+    const std::string& first = files.front().file->name;
+    m_user->Do([&] { browser.ShowFolder(MakeFileSpec(InHome(first.substr(0, first.rfind('/') + 1)))); });
+    const auto isListed = [&](const SeenFile& file) { return browser.FindImage(getSpec(file)); };
+    m_user->WaitUntil([&] { return std::ranges::all_of(files, isListed); });
     m_user->WaitUntilIdle();
     m_user->Do([&] {
         for (std::int32_t i = 0; i < browser.GetImageCount(); ++i) {
-            const std::string name = browser.GetImage(i)->GetFileSpec().GetName();
-            browser.SetSelected(i, std::ranges::count(wanted, name, &Wanted::name) > 0);
+            const auto isThis = [&](const SeenFile& file) {
+                return getSpec(file).IsEqual(browser.GetImage(i)->GetFileSpec());
+            };
+            browser.SetSelected(i, std::ranges::any_of(files, isThis));
         }
         browser.UpdateControls();
     });
+    m_user->Click(m_user->Control(*GetApp()->GetBrowserWindow(), button));
+    return m_user->WaitForWindow(title);
+}
+
+void RandomLab::WaitForTasks() {
+    m_user->WaitUntilIdle();
+    m_user->WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
+    WaitForPicture(*m_user);
+}
+
+void RandomLab::SaveFromThumbnails() {
+    const std::vector<SeenFile> files = LookAtSome();
+    if (files.empty()) return;
     constexpr UINT saveMode = 1696, save = 1258;
-    m_user->Click(m_user->Control(*GetApp()->GetBrowserWindow(), "Save..."));
-    CWnd& dialog = m_user->WaitForWindow("Batch save");
+    CWnd& dialog = OpenFromThumbnails(files, "Save...", "Batch save");
     m_user->Select(m_user->Control(dialog, saveMode), "Normal");
     const std::string target = "saved" + std::to_string(++m_files) + "/";
     fs::create_directory(HostInHome(target));
     m_user->ExpectFileDialog({InHome(target)});
     m_user->Click(m_user->Control(dialog, save));
-    m_user->WaitUntilIdle();
-    m_user->WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
-    WaitForPicture(*m_user);
-    for (const auto& [name, shown, tolerance] : wanted) {
-        const std::string file = target + name.substr(0, name.size() - 3) + "tif";
-        std::fprintf(stderr, "   %s\n", file.c_str());
+    WaitForTasks();
+    for (const SeenFile& file : files) {
+        const std::string name = target + fs::path(file.file->name).stem().string() + ".tif";
+        std::fprintf(stderr, "   %s\n", name.c_str());
         Picture saved;
-        ReadFile(file, saved);
-        ExpectAlike(file, saved.saved, shown, tolerance);
+        ReadFile(name, saved);
+        ExpectAlike(name, saved.saved, file.shown, file.tolerance);
+    }
+}
+
+// They get the corrections that are shown, but stay as they lie.
+void RandomLab::ModifyFromThumbnails() {
+    const std::vector<SeenFile> files = LookAtSome();
+    if (files.empty()) return;
+    if (Roll(2)) Preview();
+    const auto wanted = GetValues(*GetImageCorrection());
+    constexpr UINT changesSettings = 1815, kindOfChange = 2069;
+    Form().GetThumbnailHandler()->GetJobOptions().m_GroupOpen.fill(true);
+    CWnd& dialog = OpenFromThumbnails(files, "Modify...", "Modify");
+    m_user->Click(m_user->Control(dialog, changesSettings));
+    m_user->Select(m_user->Control(dialog, kindOfChange), "Add Default Setting");
+    m_user->Click(m_user->Control(dialog, IDOK));
+    WaitForTasks();
+    for (const SeenFile& file : files) {
+        std::fprintf(stderr, "   %s\n", file.file->name.c_str());
+        SCOPED_TRACE(file.file->name);
+        file.file->isChanged = true;
+        CRawImageFile stored(MakeFileSpec(InHome(file.file->name)));
+        const CImageSetting& setting = *stored.GetCurrentSetting();
+        EXPECT_EQ(GetValues(*setting.GetCorrection()), wanted) << "Broken: what Modify gives";
+        EXPECT_EQ(GetOrientation(*setting.GetDescription()), file.orientation) << "Broken: turned by Modify";
     }
 }
 
@@ -797,15 +856,23 @@ void RandomLab::ChoosePlaces(CWnd& window, int pictures, RawRun& run) {
 
 void RandomLab::ChooseSetupOfRun(CWnd& window, RawRun& run) {
     const FilmType type = GetLoadedFilm().GetType();
-    m_user->Select(m_user->Control(window, ScanQvx::kFilmType), kFilmItems[type]);
-    auto& setups = dynamic_cast<CComboBox&>(m_user->Control(window, ScanQvx::kFirstSetup));
-    const bool offersCurrent = setups.GetLBText(0) == "Current setup";
+    // These slides are as pale as black and white negatives.
+    run.detectsFilm = m_material.profile == ScannerProfile::T50 && type != kFilmPositive && Roll(2);
+    const char* film = run.detectsFilm ? "Auto Detection" : kFilmItems[type];
+    std::fprintf(stderr, "   %s\n", film);
+    m_user->Select(m_user->Control(window, ScanQvx::kFilmType), film);
+    const bool isInSecondList = run.detectsFilm && type == kFilmColorNegative;
+    auto& setups = dynamic_cast<CComboBox&>(
+        m_user->Control(window, isInSecondList ? ScanQvx::kSecondSetup : ScanQvx::kFirstSetup));
+    // Then there is no list for it.
+    const bool isUnlisted = run.detectsFilm && type == kFilmBlackWhiteNegative;
+    const bool offersCurrent = !isUnlisted && setups.GetLBText(0) == "Current setup";
     run.hasCurrentSetup = offersCurrent && ShowsFilm() && Roll(2);
-    EXPECT_TRUE(!ShowsFilm() || offersCurrent == (GetImageCorrection()->GetFilmType() == type))
+    EXPECT_TRUE(!ShowsFilm() || isUnlisted || offersCurrent == (GetImageCorrection()->GetFilmType() == type))
         << "Broken: Current setup";
     const char* name = run.hasCurrentSetup ? "Current setup" : kStandardSetups[type];
     std::fprintf(stderr, "   %s\n", name);
-    m_user->Select(setups, name);
+    if (!isUnlisted) m_user->Select(setups, name);
     run.setup = GetImageData()->MakeImageSetting();
     if (run.hasCurrentSetup) return;
     CSetupHandler& list = *GetApp()->GetSetups();
@@ -833,10 +900,7 @@ void RandomLab::ScanRawFiles(bool isDisturbed) {
                                                                 ? "Auto Detection"
                                                                 : "Full Size");
     ChooseSetupOfRun(window, run);
-    if (ShowsFilm()) {
-        const CImageDescription& description = *GetImageDescription();
-        run.orientation = std::pair(description.GetRotation(), description.GetMirror());
-    }
+    if (ShowsFilm()) run.orientation = GetOrientation(*GetImageDescription());
     const std::string folder = "raw" + std::to_string(++m_files);
     fs::create_directory(HostInHome(folder));
     m_user->ExpectFileDialog({InHome(folder)});
@@ -868,6 +932,8 @@ void RandomLab::JudgeRawFiles(const std::vector<std::string>& files, const RawRu
     std::set<int> missing(run.places.begin(), run.places.end());
     for (const std::string& file : files) {
         JudgeSettings(file, run);
+        // It may show any colours.
+        if (run.hasCurrentSetup) continue;
         m_user->Do([&] { Form().ShowImage(MakeFileSpec(InHome(file))); });
         WaitForPicture(*m_user);
         const Fields shown = run.isFullSize ? Look(FindSlide()) : Look().shown;
@@ -876,8 +942,7 @@ void RandomLab::JudgeRawFiles(const std::vector<std::string>& files, const RawRu
         const auto place = std::ranges::find_if(missing, [&](int at) { return GetScene(at) == found; });
         EXPECT_NE(place, missing.end()) << "Broken: " << file << " shows another picture";
         if (place != missing.end()) missing.erase(missing.begin(), std::next(place));
-        // The user's own may have any colours.
-        if (!run.hasCurrentSetup) ExpectScene(file, shown, found);
+        ExpectScene(file, shown, found);
         // With its mount, the slide can't be found again.
         if (!run.isFullSize) m_rawFiles.push_back({file, found});
     }
@@ -897,10 +962,9 @@ void RandomLab::JudgeSettings(const std::string& file, const RawRun& run) {
     CRawImageFile stored(MakeFileSpec(InHome(file)));
     const CImageSetting& setting = *stored.GetCurrentSetting();
     const CImageCorrection& correction = *setting.GetCorrection();
-    const CImageDescription& description = *setting.GetDescription();
     const FilmType type = GetLoadedFilm().GetType();
     EXPECT_EQ(correction.GetFilmType(), type) << "Broken: film type";
-    const std::pair<int, bool> orientation(description.GetRotation(), description.GetMirror());
+    const std::pair<int, bool> orientation = GetOrientation(*setting.GetDescription());
     EXPECT_EQ(orientation, run.orientation.value_or(orientation)) << "Broken: how the file lies";
     EXPECT_EQ(GetValues(correction), GetValues(*run.setup->GetCorrection())) << "Broken: setup";
 }
