@@ -2,8 +2,6 @@
 
 #include <cmath>
 
-namespace {
-
 double Correlate(const Fields& first, const Fields& second) {
     double products = 0, firstSquares = 0, secondSquares = 0;
     for (int channel = 0; channel < 3; ++channel) {
@@ -24,6 +22,30 @@ double Correlate(const Fields& first, const Fields& second) {
     return products / std::sqrt(firstSquares * secondSquares + 1);
 }
 
+Fields GetFieldsOfScene(int number, const std::function<ScenePoint(Fraction)>& toScene, bool isGray) {
+    const NumberedScene scene(number, isGray);
+    constexpr int samples = 8;
+    Fields fields;
+    for (int row = 0; row < kFields; ++row) {
+        for (int column = 0; column < kFields; ++column) {
+            Rgb sum{};
+            for (int sample = 0; sample < samples * samples; ++sample) {
+                const SceneColour colour =
+                    scene.GetColour(toScene({(column + (sample % samples + 0.5) / samples) / kFields,
+                                             (row + (sample / samples + 0.5) / samples) / kFields}));
+                for (int channel = 0; channel < 3; ++channel)
+                    sum[channel] += static_cast<int>(255 * std::sqrt(colour[channel]));
+            }
+            for (int& level : sum)
+                level /= samples * samples;
+            fields.push_back(sum);
+        }
+    }
+    return fields;
+}
+
+namespace {
+
 // Mirrored for odd ways, then turned by quarters.
 Fields Orient(const Fields& fields, int way) {
     Fields oriented;
@@ -38,27 +60,12 @@ Fields Orient(const Fields& fields, int way) {
     return oriented;
 }
 // The whole picture, whose longer side is that many times the shorter one.
-Fields GetFieldsOfScene(int number, double aspect, bool isGray) {
-    const NumberedScene scene(number, isGray);
-    constexpr int samples = 8;
-    Fields fields;
-    for (int row = 0; row < kFields; ++row) {
-        for (int column = 0; column < kFields; ++column) {
-            Rgb sum{};
-            for (int sample = 0; sample < samples * samples; ++sample) {
-                const double x = (column + (sample % samples + 0.5) / samples) / kFields - 0.5;
-                const double y = (row + (sample / samples + 0.5) / samples) / kFields;
-                const SceneColour colour = scene.GetColour(
-                    {scene.GetWidth() / 2 + static_cast<float>(x * aspect), static_cast<float>(y)});
-                for (int channel = 0; channel < 3; ++channel)
-                    sum[channel] += static_cast<int>(255 * std::sqrt(colour[channel]));
-            }
-            for (int& level : sum)
-                level /= samples * samples;
-            fields.push_back(sum);
-        }
-    }
-    return fields;
+Fields GetFieldsOfWhole(int number, double aspect, bool isGray) {
+    const double middle = NumberedScene(number).GetWidth() / 2;
+    const auto toScene = [&](Fraction place) {
+        return ScenePoint{static_cast<float>(middle + (place.x - 0.5) * aspect), static_cast<float>(place.y)};
+    };
+    return GetFieldsOfScene(number, toScene, isGray);
 }
 
 }  // namespace
@@ -87,7 +94,7 @@ FoundScene FindScene(const Fields& fields, int count, bool isGray) {
     for (int scene = 0; scene < count; ++scene) {
         for (const double aspect : {1.0, 1.34, 1.5}) {
             const double likeness =
-                CorrelateInAnyOrientation(fields, GetFieldsOfScene(scene, aspect, isGray));
+                CorrelateInAnyOrientation(fields, GetFieldsOfWhole(scene, aspect, isGray));
             if (likeness > best.likeness) best = {scene, likeness};
         }
     }

@@ -55,7 +55,11 @@ public:
     }
 };
 
+// The colours that a camera sees through a picture's fields, whose places `toScene` tells.
+Fields GetFieldsOfScene(int number, const std::function<ScenePoint(Fraction)>& toScene, bool isGray = false);
+
 // 1 for the same fields, also in other colours.
+double Correlate(const Fields& first, const Fields& second);
 double CorrelateInAnyOrientation(const Fields& first, const Fields& second);
 
 struct FoundScene {
