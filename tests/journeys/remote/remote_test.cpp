@@ -789,7 +789,7 @@ TEST_F(RemoteJourney, AClientLearnsThatTheLightHasChangedInItsSeries) {
 }
 
 // A micro step has twice the pixels on each side.
-TEST_F(RemoteJourney, AShotBetweenMicroStepsHandsTheirCropBack) {
+TEST_F(RemoteJourney, ShotsBetweenMicroStepsHandTheirCropBack) {
     Run([&](User& user) {
         StartServer(user);
         const auto client = Call(user);
@@ -808,11 +808,11 @@ TEST_F(RemoteJourney, AShotBetweenMicroStepsHandsTheirCropBack) {
             user.WaitUntil([&] { return !Flow().GetCurrentImageSpec().IsEqual(former); });
             WaitForPicture(user);
             EXPECT_FALSE(GetImageDescription()->HasCrop());
-            Press(user, kCaptureButton);
-            EXPECT_FLOAT_EQ(GetImageDescription()->GetCropLeft(), framed.GetCropLeft());
-            EXPECT_FLOAT_EQ(GetImageDescription()->GetCropWidth(), framed.GetCropWidth());
-            EXPECT_EQ(GetImageDescription()->GetZoom(), 50);
         }
+        Press(user, kCaptureButton);
+        EXPECT_FLOAT_EQ(GetImageDescription()->GetCropLeft(), framed.GetCropLeft());
+        EXPECT_FLOAT_EQ(GetImageDescription()->GetCropWidth(), framed.GetCropWidth());
+        EXPECT_EQ(GetImageDescription()->GetZoom(), 50);
     });
 }
 
