@@ -93,6 +93,13 @@ protected:
         const auto [lowest, highest] = std::ranges::minmax(chart[kMiddleGreyPatch]);
         return highest - lowest;
     }
+    void OpenSlide(User& user) const {
+        const std::string file = HostInHome("slide.tif");
+        const std::string command = "convert -size 60x40 gradient: -type TrueColor -compress None " + file;
+        ASSERT_EQ(std::system(command.c_str()), 0);
+        user.Do([this] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
+        WaitForPicture(user);
+    }
     // Those of the capture folder.
     static std::int32_t CountCaptures() { return Form().GetThumbnailHandler()->GetImageCount(); }
 
@@ -397,14 +404,9 @@ TEST_F(CameraJourney, AShotRightBeforeTheExitIsFetched) {
 }
 
 TEST_F(CameraJourney, AnOpenedTiffThatIsBeingSavedComesBackAfterAShot) {
-    ASSERT_EQ(std::system(
-                  ("convert -size 60x40 gradient: -type TrueColor -compress None " + HostInHome("slide.tif"))
-                      .c_str()),
-              0);
     Run([&](User& user) {
         WaitForBack(user);
-        user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
-        WaitForPicture(user);
+        OpenSlide(user);
         bool isAnswered = false;
         user.Do([&] {
             GetImageCorrection()->SetContrast(37);
@@ -427,14 +429,9 @@ TEST_F(CameraJourney, AnOpenedTiffThatIsBeingSavedComesBackAfterAShot) {
 }
 
 TEST_F(CameraJourney, AShotIsFetchedWhileTheQualityOfAnOpenedTiffIsAsked) {
-    ASSERT_EQ(std::system(
-                  ("convert -size 60x40 gradient: -type TrueColor -compress None " + HostInHome("slide.tif"))
-                      .c_str()),
-              0);
     Run([&](User& user) {
         WaitForBack(user);
-        user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
-        WaitForPicture(user);
+        OpenSlide(user);
         user.ExpectFileDialog({InHome("slide.jpg")});
         user.Click(user.Control(Form(), kSaveButton));
         CWnd& quality = user.WaitForWindow("JPEG");

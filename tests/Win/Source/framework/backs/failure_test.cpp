@@ -166,6 +166,8 @@ TEST_P(EachBack, IsFoundLaterWhenItWasSilentAsItWasChosen) {
 // The poll follows a restart and a change at the back's display with some twenty commands.
 TEST_P(EachBack, HoldsNobodyUpWhileTheProgramIsIdle) {
     constexpr std::uint64_t longestPoll = 1500, longestOfAll = 3000;
+    // The user sees that a black reference is taken, and one command of it may use up its time.
+    constexpr std::uint64_t longestCommand = 20'000;
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
     const auto restart = [this] {
         back->Unplug();
@@ -190,11 +192,10 @@ TEST_P(EachBack, HoldsNobodyUpWhileTheProgramIsIdle) {
             for (int tick = 0; tick < 12; ++tick) {
                 clock.Advance(250);
                 const std::uint64_t start = clock.GetMilliseconds();
-                // A black reference is an exposure, and takes its time.
-                if (flow->PollCameraStatus() == BackStatus::kNeedsBlackReference) continue;
+                const bool takesReference = flow->PollCameraStatus() == BackStatus::kNeedsBlackReference;
                 const std::uint64_t duration = clock.GetMilliseconds() - start;
-                EXPECT_LT(duration, longestPoll);
-                sum += duration;
+                EXPECT_LT(duration, takesReference ? longestPoll + longestCommand : longestPoll);
+                if (duration < longestPoll) sum += duration;
             }
             EXPECT_LT(sum, longestOfAll);
             Recover();
