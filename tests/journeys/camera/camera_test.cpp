@@ -1414,6 +1414,7 @@ TEST_F(CameraJourney, AnOlderPictureGivesTheBackNoISO) {
             GetApp()->UpdateToolWindows();
         });
         EXPECT_EQ(window.GetDlgItemText(apertureList), "2.8");
+        EXPECT_NEAR(m_back->GetBody().aperture, 28, 1) << "as the next picture is taken";
     });
 }
 

@@ -1,5 +1,6 @@
 #include "Win/Source/tools/exposure/exposure_window.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <optional>
@@ -83,16 +84,16 @@ bool SelectCode(CThemeComboBox& list, std::int32_t code) {
     return false;
 }
 
-// Shows the nearest item for a code that the list lacks: a body takes that one. True when it has the code,
-// and showed another before.
-bool ShowCode(CThemeComboBox& list, std::int32_t code) {
+// Shows the nearest item for a code that the list lacks. True when the body has to be told of the shown one:
+// not for a code that is none of the `values`.
+bool ShowCode(CThemeComboBox& list, std::int32_t code, const std::vector<ExposureValue>& values) {
     const int former = list.GetCurSel();
     if (SelectCode(list, code)) return list.GetCurSel() != former;
     int nearest = 0;
     for (int index = 1; index < list.GetCount(); ++index)
         if (std::abs(GetCode(list, index) - code) < std::abs(GetCode(list, nearest) - code)) nearest = index;
     if (list.GetCount() > 0) list.SetCurSel(nearest);
-    return false;
+    return list.GetCount() > 0 && std::ranges::count(values, code, &ExposureValue::code) > 0;
 }
 
 void SelectHighest(CThemeComboBox& list, float limit) {
@@ -189,8 +190,8 @@ void CExposureWindow::OnImageChanged() {
     const CImageDescription* description = GetImageDescription();
     if (!description || !GetMainPreviewWindow()) return;
     RefreshControls();
-    const bool hasNewShutter = ShowCode(m_shutter, description->GetExposure());
-    const bool hasNewAperture = ShowCode(m_aperture, description->GetAperture());
+    const bool hasNewShutter = ShowCode(m_shutter, description->GetExposure(), GetShutterValues(true));
+    const bool hasNewAperture = ShowCode(m_aperture, description->GetAperture(), GetApertureValues());
     // A setup may bring one that only another back has.
     if (!SelectIso(description->GetISO())) SelectHighest(m_iso, description->GetISO());
 
