@@ -28,11 +28,6 @@ namespace {
 
 constexpr double kDiskReserve = 1000000;
 
-// Somebody may give the files other names, also while they are read.
-bool HoldPictures(const CTaskContextSaveFromQvx& context) {
-    return std::ranges::equal(context.m_files, context.m_captureDates, HoldsCapture);
-}
-
 CFileSpec GetFolder(CFileSpec file) {
     file.SetName("");
     return file;
@@ -130,6 +125,19 @@ void CTaskContextSaveFromQvx::AddFile(const CFileSpec& file, std::unique_ptr<CIm
     m_files.push_back(file);
     m_settings.push_back(std::move(setting));
     m_captureDates.push_back(ReadCaptureDate(file));
+    m_fileIndices.push_back(gStreamFactory->GetFileIndex(file));
+}
+
+std::vector<CFileSpec> CTaskContextSaveFromQvx::FindPictures(std::vector<CFileSpec> files) const {
+    for (std::size_t i = 0; i < files.size(); ++i) {
+        if (m_fileIndices[i] == 0 || HoldsCapture(files[i], m_captureDates[i])) continue;
+        const std::vector<CFileSpec> present = gStreamFactory->ListFiles(GetFolder(files[i]), {}, true);
+        const auto renamed = std::ranges::find(present, m_fileIndices[i], [](const CFileSpec& file) {
+            return gStreamFactory->GetFileIndex(file);
+        });
+        if (renamed != present.end() && HoldsCapture(*renamed, m_captureDates[i])) files[i] = *renamed;
+    }
+    return files;
 }
 
 CTaskServerSaveFromQvx::CTaskServerSaveFromQvx(std::unique_ptr<CImageData> imageData, CCaptureFlow& flow)
@@ -153,7 +161,14 @@ TaskResult CTaskServerSaveFromQvx::RunTask(CTask& client) {
     }
     const ScopeExit forget([this] { m_begun.reset(); });
     const auto& context = static_cast<const Context&>(client.GetContext());
-    const TaskResult result = Convert(context, client.GetId());
+    m_sources = context.FindPictures(std::move(m_sources));
+    TaskResult result = Convert(context, client.GetId());
+    while (result != TaskResult::kOK && !m_progress->CheckCancel()) {
+        std::vector<CFileSpec> found = context.FindPictures(m_sources);
+        if (std::ranges::equal(found, m_sources, &CFileSpec::IsEqual)) break;
+        m_sources = std::move(found);
+        result = Convert(context, client.GetId());
+    }
     if (result == TaskResult::kOK) {
         if (const auto saved = gStreamFactory->GetFileVersion(context.m_destination))
             m_saved[context.m_destination.GetFullPath()] = *saved;
@@ -165,8 +180,12 @@ TaskResult CTaskServerSaveFromQvx::RunTask(CTask& client) {
     return result;
 }
 
+bool CTaskServerSaveFromQvx::HoldPictures(const Context& context) const {
+    return std::ranges::equal(m_sources, context.m_captureDates, HoldsCapture);
+}
+
 TaskResult CTaskServerSaveFromQvx::Convert(const Context& context, std::uint32_t taskId) {
-    if (context.m_files.empty() || !HoldPictures(context)) return TaskResult::kFileNotRead;
+    if (m_sources.empty() || !HoldPictures(context)) return TaskResult::kFileNotRead;
     if (MayReplace(context)) return SaveAs(context, context.m_destination);
     if (gStreamFactory->FileExists(context.m_destination)) return TaskResult::kFailed;
 
@@ -192,8 +211,8 @@ TaskResult CTaskServerSaveFromQvx::SaveAs(const Context& context, const CFileSpe
     const std::string extension = GetExtension(context.m_destination.GetName());
     const bool isJpeg =
         LowerCase(extension) == "jpg" || LowerCase(context.m_destination.GetName()).ends_with(".jpeg");
-    m_pImageData->SetMakesJpeg(isJpeg && context.m_files.size() == 1);
-    if (context.m_files.size() > 1) return SaveLayers(context, target);
+    m_pImageData->SetMakesJpeg(isJpeg && m_sources.size() == 1);
+    if (m_sources.size() > 1) return SaveLayers(context, target);
     if (extension == "dng") return SaveDNG(context, target);
     return isJpeg ? SaveJPEG(context, target) : SaveTIFF(context, target);
 }
@@ -226,7 +245,7 @@ TaskResult CTaskServerSaveFromQvx::SaveJPEG(const Context& context, const CFileS
 
 TaskResult CTaskServerSaveFromQvx::SaveDNG(const Context& context, const CFileSpec& target) {
     SendStatus("DNG export");
-    CRawImageFile file(context.m_files.front());
+    CRawImageFile file(m_sources.front());
     if (!file.IsKnownRawFile()) return TaskResult::kNotARawFile;
     const CImageSetting* setting = context.m_settings.front().get();
     if (!setting) return TaskResult::kFileNotRead;
@@ -240,10 +259,10 @@ TaskResult CTaskServerSaveFromQvx::SaveDNG(const Context& context, const CFileSp
 TaskResult CTaskServerSaveFromQvx::SaveLayers(const Context& context, const CFileSpec& target) {
     const CProfileHold profiles(m_pImageData->GetColorManager());
     const std::unique_ptr<CNewFile> output = gStreamFactory->MakeNewFile(target);
-    CLayeredDocumentWriter writer(&output->GetStream(), context.m_files, m_progress, m_correction,
-                                  m_description, m_pImageData->GetColorManager());
-    const double count = static_cast<double>(context.m_files.size());
-    for (std::size_t i = 0; i < context.m_files.size(); ++i) {
+    CLayeredDocumentWriter writer(&output->GetStream(), m_sources, m_progress, m_correction, m_description,
+                                  m_pImageData->GetColorManager());
+    const double count = static_cast<double>(m_sources.size());
+    for (std::size_t i = 0; i < m_sources.size(); ++i) {
         const std::unique_ptr<CStream> layer = gStreamFactory->OpenFileStream(GetTemporaryBeside(target));
         const TaskResult result = SaveFile(context, i, *layer, target, {i / count, (i + 0.5) / count});
         if (result != TaskResult::kOK) return result;
@@ -259,10 +278,10 @@ TaskResult CTaskServerSaveFromQvx::SaveLayers(const Context& context, const CFil
 
 TaskResult CTaskServerSaveFromQvx::SaveFile(const Context& context, std::size_t index, CStream& output,
                                             const CFileSpec& location, Range range) {
-    CRawImageFile file(context.m_files[index]);
+    CRawImageFile file(m_sources[index]);
     const CImageSetting* setting = context.m_settings[index].get();
     if (!setting) return TaskResult::kFileNotRead;
-    const bool wholeImage = context.m_files.size() > 1;
+    const bool wholeImage = m_sources.size() > 1;
     CImageSetting used = *setting;
     if (wholeImage) TakeOutputColours(*used.GetCorrection(), *context.m_settings.front()->GetCorrection());
     m_pImageData->CopySettingsFrom(used);

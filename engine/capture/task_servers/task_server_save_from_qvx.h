@@ -23,11 +23,16 @@ struct CTaskContextSaveFromQvx : CTaskContext {
 
     // The setting may be null for a DNG file.
     void AddFile(const CFileSpec& file, std::unique_ptr<CImageSetting> setting);
+    // The pictures that these files had, under their present names: any program may rename a file while it
+    // waits or is read.
+    std::vector<CFileSpec> FindPictures(std::vector<CFileSpec> files) const;
 
+    // For the main thread.
     std::vector<CFileSpec> m_files;
     std::vector<std::unique_ptr<CImageSetting>> m_settings;
     // Of the pictures that were meant; empty where it is not known.
     std::vector<CDateTime> m_captureDates;
+    std::vector<std::uint64_t> m_fileIndices;
     CFileSpec m_destination;
     // The file that the user was asked about. Another one of its name stays as it is.
     std::optional<FileVersion> m_replaced;
@@ -49,7 +54,7 @@ std::optional<CFileSpec> FindTemporarySource(const CTaskManager& tasks);
 bool IsBeingConverted(const CTaskManager& tasks, const CFileSpec& file);
 // Returns when none does. Jobs that wait to start are not waited for.
 void WaitForConversions(CTaskManager& tasks, const CFileSpec& file);
-// Jobs that wait to start find the raw capture file under its new name.
+// The jobs that have not ended find the raw capture file under its new name.
 void FollowRename(const CTaskManager& tasks, const CFileSpec& from, const CFileSpec& to);
 
 class CTaskServerSaveFromQvx : public CTaskServerRawFiles {
@@ -81,6 +86,9 @@ private:
     };
 
     TaskResult Convert(const Context& context, std::uint32_t taskId);
+    // Whether the sources are the pictures that were meant. Somebody may give the files other names, also
+    // while they are read.
+    bool HoldPictures(const Context& context) const;
     // False when nothing is there, or what nobody was asked about.
     bool MayReplace(const Context& context) const;
     // The destination's name gives the format, whatever the target is called.
@@ -100,6 +108,8 @@ private:
     void SetProcessing(std::optional<Processing> processing);
     void EndExport(const Context& context, bool written);
 
+    // The present job's files; worker only while it runs.
+    std::vector<CFileSpec> m_sources;
     CImageCorrection m_correction;
     CImageDescription m_description;
     std::unique_ptr<CImageData> m_pImageData;

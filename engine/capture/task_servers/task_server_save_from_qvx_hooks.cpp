@@ -71,7 +71,7 @@ void FollowRename(const CTaskManager& tasks, const CFileSpec& from, const CFileS
     for (const CTask* task : tasks.GetOpenTasks(TaskKind::kSave)) {
         auto& context = static_cast<CTaskContextSaveFromQvx&>(task->GetContext());
         if (context.m_options.exportJob) context.m_options.exportJob->RenameSource(from, to);
-        if (task->GetState() == kTaskNotStarted) std::ranges::for_each(context.m_files, follow);
+        std::ranges::for_each(context.m_files, follow);
     }
     for (const CTask* task : tasks.GetOpenTasks(TaskKind::kPreprocess)) {
         auto& context = static_cast<CTaskContextPreprocess&>(task->GetContext());
@@ -85,6 +85,7 @@ void CTaskServerSaveFromQvx::LoadTaskThumbnail(CTask& client) {
 
 // The worker may not look at the other jobs.
 TaskResult CTaskServerSaveFromQvx::CheckTask(CTask& client) {
+    m_sources = GetContext(client).m_files;
     std::optional<NextJob> next;
     for (const CTask* task : GetManager().GetOpenTasks(TaskKind::kSave)) {
         if (task == &client || task->GetState() != kTaskNotStarted) continue;
@@ -110,14 +111,15 @@ void CTaskServerSaveFromQvx::OnProgress(CTask& client) {
 void CTaskServerSaveFromQvx::FinishTask(CTask& client) {
     const Context& context = GetContext(client);
     const bool written = client.GetState() == kTaskSucceeded;
-    for (std::size_t i = 0; i < context.m_files.size(); ++i) {
+    const std::vector<CFileSpec> files = context.FindPictures(context.m_files);
+    for (std::size_t i = 0; i < files.size(); ++i) {
         if (written && context.m_options.addSettingToFile && context.m_settings[i] &&
-            !m_flow.AddSettingToFile(context.m_files[i], context.m_destination.GetDisplayName(false),
+            !m_flow.AddSettingToFile(files[i], context.m_destination.GetDisplayName(false),
                                      *context.m_settings[i])) {
             client.SetNote(
                 GetLocalizedString("Done, but the settings could not be added to the raw file", 62128));
         }
-        RefreshFile(context.m_files[i]);
+        RefreshFile(files[i]);
     }
     if (context.m_options.openWhenDone && m_flow.GetPreferences().GetUseLink()) OpenResult(client);
     EndExport(context, written);

@@ -50,6 +50,8 @@ public:
     }
     // Nothing without a file.
     virtual std::optional<FileVersion> GetFileVersion(const CFileSpec&) { return std::nullopt; }
+    // The same whatever the file is called; 0 without a file.
+    virtual std::uint64_t GetFileIndex(const CFileSpec&) { return 0; }
     // Makes or replaces a file. An old one stays as it is until all contents are on the disk. False when the
     // file cannot be opened for writing; throws when something goes wrong later.
     virtual bool WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) = 0;

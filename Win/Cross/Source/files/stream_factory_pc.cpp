@@ -140,6 +140,11 @@ std::optional<FileVersion> CStreamFactoryPC::GetFileVersion(const CFileSpec& spe
     return FileVersion{.size = information.size, .writeTime = information.writeTime};
 }
 
+std::uint64_t CStreamFactoryPC::GetFileIndex(const CFileSpec& spec) {
+    FileInformation information;
+    return GetFileInformation(spec.GetFullPath(), information) ? information.fileIndex : 0;
+}
+
 bool CStreamFactoryPC::WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) {
     const std::unique_ptr<CNewFile> file = TryToMakeFile(spec);
     if (!file) return false;

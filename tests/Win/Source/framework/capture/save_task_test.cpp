@@ -409,6 +409,49 @@ TEST_F(SaveTaskTest, NoFileGetsThePictureThatTookItsSourcesNameMeanwhile) {
     EXPECT_FALSE(folder.Has("one.tif"));
 }
 
+// By another program, which tells nobody.
+TEST_F(SaveTaskTest, AJobFindsItsPictureUnderTheNameThatItGotMeanwhile) {
+    struct RenamingFactory : CStreamFactoryPC {
+        double GetFreeSpace(const CFileSpec& spec) override {
+            if (rename) std::exchange(rename, nullptr)();
+            return CStreamFactoryPC::GetFreeSpace(spec);
+        }
+        std::function<void()> rename;
+    };
+    const CFileSpec running = Scan();
+    const CFileSpec waiting = Scan();
+    {
+        CRawImageFile file(waiting);
+        ASSERT_TRUE(file.Open(CRawImageFile::kReadWrite));
+        CSourceInfo source = *file.ReadSourceInfo();
+        source.SetDateTime(CDateTime(2006, 1, 2, 3, 4, 5));
+        ASSERT_EQ(file.WriteSourceInfo(source), RawFileStatus::kOK);
+    }
+    ReleaseStreamFactory();
+    auto* const factory = new RenamingFactory;
+    gStreamFactory = factory;
+    std::vector<std::uint32_t> ids;
+    for (const auto& [source, name] : {std::pair(running, "one.tif"), {waiting, "two.tif"}}) {
+        ids.push_back(
+            flow->QueueSaveTask(source, File(name), GetSetting(source), {.addSettingToFile = true}));
+    }
+    // The names are exchanged by way of a third one.
+    factory->rename = [&] {
+        const auto move = [&](const std::string& from, const std::string& to) {
+            std::filesystem::rename(folder.Host(from.c_str()), folder.Host(to.c_str()));
+        };
+        move(running.GetName(), "third");
+        move(waiting.GetName(), running.GetName());
+        move("third", waiting.GetName());
+    };
+    for (const std::uint32_t id : ids)
+        EXPECT_EQ(Finish(id).GetState(), kTaskSucceeded);
+    EXPECT_EQ(Describe("one.tif"), "240x160 R");
+    EXPECT_EQ(Describe("two.tif"), "240x160 R");
+    EXPECT_EQ(CRawImageFile(waiting).GetSetting(1)->GetName(), "one");
+    EXPECT_EQ(CRawImageFile(running).GetSetting(1)->GetName(), "two");
+}
+
 TEST_F(SaveTaskTest, ARunningJobLeavesAloneWhatTakesItsName) {
     // Each format makes one of these calls when its conversion is under way.
     struct IntrudingFactory : CStreamFactoryPC {
