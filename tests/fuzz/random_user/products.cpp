@@ -322,9 +322,11 @@ private:
             shot.look.part = own.ToSensor(shown.ToSeen(shown.part));
         }
     }
-    // The size that it was given belongs to a crop.
-    static void GiveSetup(Framing& look, const std::string& setup) {
-        look.resolution = 300;
+    // The size that it was given belongs to a crop, and stays as it is read: in pixels or centimetres.
+    void GiveSetup(Framing& look, const std::string& setup) {
+        constexpr int resolution = 300;
+        if (m_unit != kPixels && look.zoom != 100) look.zoom *= 1.0 * resolution / look.resolution;
+        look.resolution = resolution;
         if (setup == kSetup || !look.HasCrop() || look.isZoomOfSetup)
             look.ChooseZoom(setup == kSetup ? kZoomOfSetup : 100, true);
         // One that was typed before the crop was pulled is given up.
@@ -555,7 +557,9 @@ private:
         const auto isNear = [](double one, double other, double tolerance) {
             return std::abs(one - other) <= tolerance;
         };
-        bool isRight = isNear(shown.zoom, Framed().zoom, 1) && shown.resolution == Framed().resolution;
+        // The field tells no more than the camera's highest.
+        bool isRight =
+            isNear(shown.zoom, std::min(Framed().zoom, 200.0), 1) && shown.resolution == Framed().resolution;
         for (int edge = 0; edge < 4; ++edge)
             isRight &= isNear(seen[edge], now[edge], kTolerance);
         for (int side = 0; side < 2; ++side)
