@@ -193,6 +193,7 @@ void CBatchRun::FailNamesakes(const std::vector<CBatchEntry*>& entries) {
 // --- Scanning ---
 
 void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
+    const CPreferences::Loan loan(*GetApp()->GetPreferences());
     CBatchEntry userSettings;
     userSettings.SetSettings(*GetImageCorrection(), *GetImageDescription());
     userSettings.SetSetup(GetImageData()->GetName(), false);

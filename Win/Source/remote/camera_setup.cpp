@@ -6,11 +6,13 @@
 #include <optional>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
 #include "common/scope_exit.h"
 #include "common/utf8.h"
 #include "engine/foundation/application/application_services.h"
@@ -116,6 +118,7 @@ public:
 
 private:
     CPreviewWindow& m_form;
+    const CPreferences::Loan m_loan{*GetApp()->GetPreferences()};
     const RemoteCaptureType m_type = m_form.GetRemoteCaptureType();
     const CImageDescription m_description = *GetImageDescription();
 };

@@ -102,8 +102,9 @@ std::int32_t CCamera::CountWaitingPictures() {
 std::optional<std::int32_t> CCamera::CountPicturesMeanwhile(bool isFetching) {
     if (GetBackType() != BackType::kBank) return std::nullopt;
     if (!isFetching) {
-        if (IsBusy() || m_pProtocol->IsReading()) return std::nullopt;
-        return CountWaitingPictures();
+        if (m_pProtocol->IsReading()) return std::nullopt;
+        const ScopeExit restore = LimitPatience(*GetTransport());
+        return m_pProtocol->CountReleasedImages();
     }
     if (!m_pProtocol->IsReading()) static_cast<void>(CountWaitingPictures());
     return m_pProtocol->TakeImageCount();

@@ -224,6 +224,8 @@ public:
     // True when an image was found. With `readyOnly` it is only announced in the status.
     bool SelectNextStoredImage(bool readyOnly);
     std::int32_t CountStoredImages();
+    // Without those that the program takes itself. Null when the back doesn't tell.
+    std::optional<std::int32_t> CountReleasedImages();
     // With the one that is being fetched, of which the back may have let go already. During a transfer the
     // back tells it with each part, and null stands for nothing new since the last call.
     std::optional<std::int32_t> TakeImageCount();

@@ -105,6 +105,15 @@ std::int32_t CCameraBackProtocol::CountStoredImages() {
     return ReadMemoryPage() ? m_lastImageCount : 0;
 }
 
+std::optional<std::int32_t> CCameraBackProtocol::CountReleasedImages() {
+    const auto page = ReadMemoryPage();
+    if (!page) return std::nullopt;
+    const auto slots = page->GetSlots();
+    return static_cast<std::int32_t>(std::ranges::count_if(slots, [this](const Slot& slot) {
+        return slot.HasImage() && std::ranges::count(m_unwantedIds, slot.id.image) == 0;
+    }));
+}
+
 // A back frees a slot when the last chunk of its image was read, however short the chunks were.
 bool CCameraBackProtocol::DiscardSlot(std::int32_t slot, std::uint32_t id) {
     SelectSlot(slot, id, false);

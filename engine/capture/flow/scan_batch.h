@@ -8,6 +8,7 @@
 
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/devices/scanner/scanner_types.h"
+#include "engine/imagemodel/preferences/preferences.h"
 
 class CImageDescription;
 class CScannerSCSI;
@@ -60,6 +61,7 @@ private:
     const InsertedHolder m_feeder;
     // What the user had set when the batch began.
     const std::unique_ptr<CImageSetting> m_setting;
+    const CPreferences::Loan m_loan{m_preferences};
     // Marked when it was no longer the setup's. Nobody changes a setup that the batch chooses.
     const std::string m_nameOfSetting;
     std::string m_nameInFile;

@@ -168,7 +168,10 @@ bool CScannerSCSI::EnsureConnected() {
     const bool wasConnected = m_connected;
     Reidentify();
     if (!m_connected && !(wasConnected && m_link.IsSilent())) AttachTransport(GetTransport());
-    if (GetTransport() && GetTransport()->TakeRestart()) ForgetMeasurements();
+    if (GetTransport() && GetTransport()->TakeRestart()) {
+        ForgetMeasurements();
+        m_hasRestarted = true;
+    }
     if (!m_link.IsSilent()) return m_connected;
     SetOffline();
     // The caller tells the user.

@@ -672,6 +672,8 @@ private:
     std::int32_t m_linesRead = 0;
     std::uint32_t m_linesDelivered = 0;
     bool m_isComplete = false;
+    // Since the scan began it has been switched off and on, or another one has its place.
+    bool m_hasRestarted = false;
     CResizedLines m_lineResizer;
     CScanLineChain m_chain;
     std::unique_ptr<CFilmDetector> m_filmDetector;

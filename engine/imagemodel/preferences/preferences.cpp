@@ -11,6 +11,7 @@
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preference_archive.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 
 namespace {
 
@@ -129,6 +130,29 @@ std::unique_ptr<CImageSetting> CPreferences::TakeBack(bool camera) {
     return std::move(m_setAside[camera]);
 }
 
+CPreferences::Loan::Loan(CPreferences& preferences)
+    : m_preferences(preferences.m_usersDuringLoan ? nullptr : &preferences) {
+    if (!m_preferences) return;
+    std::unique_ptr<CImageSetting> users = CSetupHandler::MakeImageSetting(
+        preferences.m_imageCorrection.get(), preferences.m_imageDescription.get());
+    users->SetName(preferences.GetCurrentSetup());
+    users->SetFlags(preferences.IsCurrentSetupUserDefined() ? kIsUserSetup : 0);
+    preferences.m_usersDuringLoan = std::move(users);
+}
+
+CPreferences::Loan::~Loan() {
+    if (m_preferences) m_preferences->m_usersDuringLoan.reset();
+}
+
+CPreferences::Stored CPreferences::GetStored() const {
+    const CImageSetting* users = m_usersDuringLoan.get();
+    if (!users) return {m_imageCorrection.get(), m_imageDescription.get(), m_values};
+    Stored stored{users->GetCorrection(), users->GetDescription(), m_values};
+    stored.values.setupNames[0] = users->GetName();
+    stored.values.setupIsUserDefined[0] = (users->GetFlags() & kIsUserSetup) != 0;
+    return stored;
+}
+
 void CPreferences::FollowRenamedSetup(bool camera, const std::string& former, const std::string& name) {
     // The custom ones are for film.
     const std::size_t count = camera ? 1 : m_values.setupNames.size();
@@ -148,12 +172,13 @@ void CPreferences::SetDefaults() {
 }
 
 void CPreferences::Write(CStream& stream) const {
+    const Stored stored = GetStored();
     stream.WriteUInt8(GetVersion());
     PreferenceWriter writer(stream);
-    ExchangeFirstValues(writer, m_values);
-    WriteImageRecord(stream, m_imageCorrection.get());
-    WriteImageRecord(stream, m_imageDescription.get());
-    ExchangeOtherValues(writer, m_values);
+    ExchangeFirstValues(writer, stored.values);
+    WriteImageRecord(stream, stored.correction);
+    WriteImageRecord(stream, stored.description);
+    ExchangeOtherValues(writer, stored.values);
 }
 
 void CPreferences::Read(CStream& stream) {
@@ -168,7 +193,7 @@ void CPreferences::Read(CStream& stream) {
 }
 
 void CPreferences::WriteTagged(CKeyCoder& coder) const {
-    const PreferenceValues& values = m_values;
+    const auto [correction, description, values] = GetStored();
     CStreamable::WriteTagged(coder);
     coder.WriteObject("LinkToApp", &values.linkToApp);
     coder.WriteBool("UseLink", values.useLink);
@@ -177,8 +202,8 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLongArray("OpticPos", values.opticPos.data(), kMotorPositionCount);
     coder.WriteLongArray("CCDPos", values.ccdPos.data(), kMotorPositionCount);
     coder.WriteLongArray("DrumPos", values.drumPos.data(), kMotorPositionCount);
-    coder.WriteObject("ImageCorrection", m_imageCorrection.get());
-    coder.WriteObject("ImageDescription", m_imageDescription.get());
+    coder.WriteObject("ImageCorrection", correction);
+    coder.WriteObject("ImageDescription", description);
     coder.WriteLong("PowerOff", values.powerOff);
     coder.WriteLong("LightOff", values.lightOff);
     coder.WriteBool("PreviewBatch", values.previewBatch);
@@ -233,7 +258,7 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("UseCurrentSetupForQvx", values.useCurrentSetupForQvx);
     coder.WriteLong("GradationLines", values.gradationLines);
     // For older versions; the description has its own.
-    coder.WriteBool("AutoFocus", !m_imageDescription || m_imageDescription->GetAutoFocus());
+    coder.WriteBool("AutoFocus", !description || description->GetAutoFocus());
     coder.WriteBool("ShowAllOutputProfiles", values.showAllOutputProfiles);
     coder.WriteLong("JPEGQuality", values.jpegQuality);
     coder.WriteString("BriselCustomerID", values.briselCustomerID);

@@ -52,6 +52,20 @@ public:
     // The flag of those that came from a setup of the user's.
     static constexpr std::uint32_t kIsUserSetup = 1;
 
+    // For a scope in which the current image's settings serve other pictures: a batch, or a client's. What is
+    // stored meanwhile, as when the computer shuts down, are those that the user has chosen.
+    class Loan {
+    public:
+        explicit Loan(CPreferences& preferences);
+        ~Loan();
+        Loan(const Loan&) = delete;
+        Loan& operator=(const Loan&) = delete;
+
+    private:
+        // Null within another one.
+        CPreferences* m_preferences;
+    };
+
     // --- Setups: the current one, and three custom ones from 0 ---
 
     const std::string& GetCurrentSetup() const { return m_values.setupNames[0]; }
@@ -254,6 +268,14 @@ protected:
     PreferenceValues m_values;
 
 private:
+    // The settings as they are stored.
+    struct Stored {
+        const CImageCorrection* correction;
+        const CImageDescription* description;
+        PreferenceValues values;
+    };
+    Stored GetStored() const;
+
     void SetSetup(std::int32_t n, const std::string& name, bool userDefined);
     void ReadSetups(CKeyCoder& coder);
     void WriteSetAside(CKeyCoder& coder) const;
@@ -261,6 +283,7 @@ private:
 
     std::unique_ptr<CImageCorrection> m_imageCorrection;
     std::unique_ptr<CImageDescription> m_imageDescription;
+    std::unique_ptr<const CImageSetting> m_usersDuringLoan;
     // The scanner's, then the cameras'.
     std::array<std::unique_ptr<CImageSetting>, 2> m_setAside;
     std::unique_ptr<CFileSpec> m_orderFolder;

@@ -495,6 +495,28 @@ TEST_F(ClassPhotos, AShotAfterTheNextNameHasThatOneThoughTheLastIsStillFetched) 
     });
 }
 
+TEST_F(ClassPhotos, AShotAfterTheNextNameHasThatOneThoughACaptureIsStillTaken) {
+    PhotographClass([&](User& user) {
+        CWnd& name = SelectName(user, "Karin");
+        // As from a client: the keyboard stays where it is.
+        Form().PostMessage(WM_COMMAND, kCaptureButton);
+        user.WaitUntil(&CBusyLock::IsBusy);
+        // So the capture can't end before the shot.
+        m_back->SetAnswerFilter(
+            [](auto&&...) { std::this_thread::sleep_for(std::chrono::milliseconds(100)); });
+        user.Type("Lutz");
+        user.Press(VK_RETURN);
+        user.WaitUntil([&] { return name.GetWindowText() == "Lutz"; });
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
+        user.WaitUntil([&] { return std::chrono::steady_clock::now() > end; });
+        EXPECT_TRUE(CBusyLock::IsBusy() && Listed().empty());
+        m_back->PressShutter();
+        m_back->SetAnswerFilter({});
+        user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
+        EXPECT_THAT(Listed(), ElementsAre("Karin 001", "Lutz 001"));
+    });
+}
+
 // Somebody types it while the last child is still being photographed.
 TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
     PhotographClass([&](User& user) {

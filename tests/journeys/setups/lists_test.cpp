@@ -18,7 +18,9 @@
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/image_correction.h"
 #include "engine/pipeline/image/image_buffer.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/volume.h"
@@ -264,6 +266,33 @@ TEST_F(BatchJourney, AnErrorOfTheScannerCostsOneFrameAndIsToldAtTheEnd) {
     });
 }
 
+// In one moment: nothing but its next answer tells of it.
+TEST_F(BatchJourney, AScannerThatIsSwitchedOffAndOnBeforeTheLinesDeliversNoFrame) {
+    Run([&](User& user) {
+        Add(user, "frame.tif");
+        std::size_t before = 0;
+        m_scanner->SetAnswerFilter([&](auto&&...) { before += m_scanner->IsScanning() ? 0 : 1; });
+        Push(user, OpenBatch(user), "Scan");
+        user.WaitUntil([&] { return m_scanner->IsScanning(); });
+        const std::size_t count = before;
+        WaitForPicture(user);
+        std::filesystem::remove(HostInHome("frame.tif"));
+        // By a third it has been told what to scan.
+        for (std::size_t last = count / 3; last < count; last += 10) {
+            m_scanner->SetAnswerFilter([&, passed = std::size_t{0}](auto&&...) mutable {
+                if (++passed != last) return;
+                m_scanner->Unplug();
+                m_scanner->Plug();
+            });
+            user.ExpectBox("");
+            Scan(user);
+            m_scanner->SetAnswerFilter({});
+            EXPECT_NE(States(user).front(), "Done") << last << " of " << count;
+        }
+        user.ExpectBox("discard the list?", IDYES);
+    });
+}
+
 TEST_F(BatchJourney, AFileThatComesDuringTheRunIsNotReplaced) {
     Run([&](User& user) {
         for (const char* name : {"first.tif", "second.tif"})
@@ -335,6 +364,27 @@ TEST_F(BatchJourney, StopEndsTheRunAndLeavesNoFile) {
         EXPECT_THAT(States(user), ElementsAre("Stopped", "Waiting"));
         EXPECT_FALSE(FileOrFolderExists(InHome("a.tif")) || FileOrFolderExists(InHome("b.tif")));
         user.ExpectBox("discard the list?", IDYES);
+    });
+}
+
+// The computer may be shut down then.
+TEST_F(BatchJourney, WhatIsStoredDuringTheRunIsWhatTheUserHasChosen) {
+    Run([&](User& user) {
+        user.Select(user.Control(Form(), kResolutionCombo), "1500");
+        user.Do([] { GetImageCorrection()->SetContrast(41); });
+        Add(user, "a.tif");
+        user.Do([] { GetImageCorrection()->SetContrast(23); });
+        Push(user, OpenBatch(user), "Scan");
+        user.WaitUntil([&] { return m_scanner->IsScanning(); });
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 41);
+        CStreamMemory stream;
+        Preferences().Write(stream);
+        stream.Seek(0);
+        CPreferences stored;
+        stored.Read(stream);
+        EXPECT_EQ(stored.GetImageCorrection()->GetContrast(), 23);
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 23);
     });
 }
 

@@ -67,6 +67,8 @@ public:
 
     bool IsAborted() const { return m_aborted; }
     void Abort() { m_aborted = true; }
+    // The scanner is gone, or has forgotten what it was told.
+    void Lose(bool afterLongSilence = false);
     // Aborted, or cancelled by the user.
     bool IsStopped() const;
     // Aborted, or a sense error waits to be reported.
@@ -161,7 +163,6 @@ private:
     bool AsksForAnotherRead();
     bool FinishRead();
     void MendShortRead();
-    void Lose(bool afterLongSilence = false);
     void ReportLoss();
 
     std::function<bool(ScannerCondition)> m_hasCondition;

@@ -7,6 +7,7 @@
 #include "common/saturate.h"
 #include "engine/devices/scanner/scanner_codes.h"
 #include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application/debug_values.h"
 #include "engine/foundation/texts/catalogue.h"
 #include "engine/foundation/threads/progress.h"
@@ -25,8 +26,12 @@ StartedScan CScannerSCSI::StartScan(const ScanRequest& request) {
         return {GetConnectionFailure()};
     }
     m_scanActive = !m_calibrationMode;
+    m_hasRestarted = false;
 
     const ScanStatus status = m_link.HasFailed() ? ScanStatus::kCancelled : SetUpScan(request);
+    // It knows nothing of the place, the focus and the window, and would deliver some picture.
+    const bool hasRestarted = m_hasRestarted || GetTransport()->MayHaveRestarted();
+    if (hasRestarted && !m_link.HasFailed()) m_link.Lose();
     const bool hasFailed = m_link.HasFailed();
     if (hasFailed) {
         m_link.Abort();
