@@ -60,7 +60,7 @@ bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPrev
     const CImageDescription& wanted = entry.GetDescription();
     // Another place may have been typed for the next frame.
     newPreview |= wanted.GetFeederPosition() != form.GetCaptureFlow()->GetPlaceOfPreview();
-    newPreview |= ShowsStoredImage(form);
+    newPreview |= ShowsStoredImage(form) || form.GetCaptureFlow()->HasOtherScannerThanPreview();
     // The same frame of another film may be on the screen.
     const std::int32_t shownHolder = form.GetCaptureFlow()->GetHolderOfPreview();
     newPreview |= shownHolder != 0 && entry.GetHolder() != 0 && shownHolder != entry.GetHolder();

@@ -213,7 +213,7 @@ CString CDlgToolBatchScan::ProposePath() const {
 }
 
 void CDlgToolBatchScan::OnAdd() {
-    if (CBusyLock::IsBusy()) return;
+    if (CBusyLock::IsBusy() || !GetPreviewWindow()->HasScannerOfPreview()) return;
     OnPositionEntered();
     auto entry = std::make_unique<CBatchEntry>();
     TakeCurrentSettings(*entry, GetImageDescription()->GetFeederPosition());
@@ -247,7 +247,8 @@ void CDlgToolBatchScan::OnRowChanged() {
 }
 
 void CDlgToolBatchScan::OnUpdateEntry() {
-    if (CBatchEntry* entry = GetEntryToChange()) {
+    CBatchEntry* entry = GetEntryToChange();
+    if (entry && GetPreviewWindow()->HasScannerOfPreview()) {
         // The frame stays the same slide, unless the user has just chosen another one for it.
         const bool isMoved = std::exchange(m_hasNewPosition, false);
         TakeCurrentSettings(*entry,

@@ -113,6 +113,8 @@ public:
     BackStatus GetCameraStatus() const { return m_deviceWatch.GetStatus(); }
     // Switches the whole form to the kind of the selected device.
     void ApplyDeviceMode();
+    // Otherwise the former one's film goes, as if the user had chosen the new one, and a message says so.
+    bool HasScannerOfPreview();
     // Without `force` the form's own kind counts, not `cameraSetups`.
     void SwitchSetupList(bool force, bool cameraSetups);
     // To its own setups and settings, from those of the other kind or of a stored scan.

@@ -274,6 +274,11 @@ public:
     std::int32_t GetHolderOfPreview() const { return m_holderOfPreview; }
     // For a preview whose frame was known before.
     void SetHolderOfPreview(std::int32_t holder) { m_holderOfPreview = holder; }
+    // Another scanner has taken the cable since, and has another film. Also tells the device manager which
+    // one is there.
+    bool HasOtherScannerThanPreview();
+    // The film that it has shown is no longer on the screen.
+    void ForgetFilmOfPreview();
     // Nothing when the scanner didn't answer.
     std::optional<std::int32_t> ReadHolder();
     // What was chosen in the preview, its crop for example, isn't for the film that is there now.
@@ -545,6 +550,8 @@ private:
     CScannerSCSI* GetFilmScanner() const;
     void SelectScannerProfile(CScannerSCSI& scanner) const;
     void SelectScannerDevice(CColorManager& colors, const CSourceInfo& source) const;
+    // The one that is there now.
+    std::string FindScanner();
     std::int32_t DescribeHolder(const CScannerSCSI& scanner, std::int32_t code) const;
     ScanStatus RecognizeFrame(CScannerSCSI& scanner, ScannerMode modeAfterwards);
     void KeepCustomFrame(FrameId chosen);
@@ -599,6 +606,8 @@ private:
     FrameId m_customFrame = kNoFrame;
     FrameId m_frameOfHolder = kNoFrame;
     std::int32_t m_holderOfPreview = 0;
+    // By model and name; empty without a preview.
+    std::string m_scannerOfPreview;
     InsertedHolder m_holderTypeOfPreview = kHolderNone;
     std::int16_t m_placeOfPreview = 0;
     bool m_bCurrentUnprocessed = false;

@@ -138,9 +138,26 @@ bool CCaptureFlow::HasOtherHolderThanPreview() {
     return !holder || (*holder != 0 && *holder != m_holderOfPreview);
 }
 
+std::string CCaptureFlow::FindScanner() {
+    if (!m_pDeviceManager) return {};
+    m_pDeviceManager->RefreshSelectedScanner();
+    const CDevice* device = m_pDeviceManager->GetSelectedDevice();
+    return device && !device->IsCamera() ? device->GetModelName() + "\n" + device->GetName() : std::string();
+}
+
+bool CCaptureFlow::HasOtherScannerThanPreview() {
+    const std::string scanner = FindScanner();
+    return !m_scannerOfPreview.empty() && !scanner.empty() && scanner != m_scannerOfPreview;
+}
+
+void CCaptureFlow::ForgetFilmOfPreview() {
+    m_holderOfPreview = 0;
+    m_scannerOfPreview.clear();
+}
+
 ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent) {
     // Another scanner may have taken the cable, which nothing tells.
-    if (m_pDeviceManager) m_pDeviceManager->RefreshSelectedScanner();
+    m_scannerOfPreview = FindScanner();
     m_nDisplayState = DisplayState::kScan;
     m_imageData.SelectImageSource(kSourceScanner);
     ScanStatus status = m_imageData.GetActiveSource() ? ScanStatus::kOK : ScanStatus::kNotConnected;

@@ -37,7 +37,7 @@ CCaptureFlow::ScanBatch::ScanBatch(CCaptureFlow& flow, const ScanEventSink& onEv
       m_nameOfSetting(m_imageData.GetNameOfCopy()),
       m_nameInFile(m_nameOfSetting) {
     if (m_preferences.GetCropOption() != kCurrentCrop || !m_description.HasCrop() ||
-        m_flow.HasOtherHolderThanPreview())
+        m_flow.HasOtherScannerThanPreview() || m_flow.HasOtherHolderThanPreview())
         return;
     const float width = m_imageData.GetActiveSource()->GetMaxWidth();
     const float height = m_imageData.GetActiveSource()->GetMaxHeight();

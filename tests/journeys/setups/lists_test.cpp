@@ -480,8 +480,14 @@ TEST_F(BatchJourney, AFrameBelongsToTheScannerOfItsPreview) {
         user.ExpectBox("another scanner, RT2.");
         Scan(user);
         EXPECT_FALSE(FileOrFolderExists(InHome("second.tif")));
-        user.ExpectBox("discard the list?", IDYES);
-        Push(user, OpenBatch(user), "Clear");
+        // Also after a run has looked who is there.
+        Press(user, kCaptureButton);
+        scanner->BecomeAnother("RT2");
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done"));
+        user.ExpectBox("Another scanner is connected");
+        SaveAs(user, "first.tif");
+        EXPECT_FALSE(FileOrFolderExists(InHome("first.tif")));
     });
 }
 

@@ -223,6 +223,14 @@ void CPreviewWindow::SetCaptureMode(bool camera) {
         m_pCaptureFlow->SetDisplayState(camera ? DisplayState::kCapture : DisplayState::kScan);
 }
 
+bool CPreviewWindow::HasScannerOfPreview() {
+    if (!m_pCaptureFlow->HasOtherScannerThanPreview()) return true;
+    ApplyDeviceMode();
+    EndShownProgress();
+    ShowErrorMessage(GetLocalizedString("Another scanner is connected by now. Press Preview first.", 62291));
+    return false;
+}
+
 void CPreviewWindow::ApplyDeviceMode() {
     OfferToSaveTiff();
     if (IsAppQuitting()) return;
@@ -234,7 +242,7 @@ void CPreviewWindow::ApplyDeviceMode() {
     // After Deselect the settings tell the whole picture's edges, which would count as another back's crop.
     if (m_pPreview->HasImage() && !m_pPreview->HasCrop()) GetImageDescription()->SetCrop(0, 0, 0, 0);
     // Nor has this one the film that the former one has shown.
-    m_pCaptureFlow->SetHolderOfPreview(0);
+    m_pCaptureFlow->ForgetFilmOfPreview();
     SetState(kStateRefillSetups);
     m_pCaptureFlow->StopFullImageReader();
     GetImageData()->SelectImageSource(camera ? kSourceFile : kSourceScanner);

@@ -88,14 +88,6 @@ CString GetFileFailureText() {
     return GetLocalizedString("A file read/write operation failed!", 41789);
 }
 
-// Also tells the device manager which one is there.
-bool HasOtherScannerCome(CDeviceManager& devices) {
-    const CDevice* device = devices.GetSelectedDevice();
-    const std::string former = device ? device->GetName() : std::string();
-    devices.RefreshSelectedScanner();
-    return device && devices.GetSelectedDevice() == device && device->GetName() != former;
-}
-
 // Its film would be cut as the one that is shown.
 bool IsOtherHolderIn(CCaptureFlow& flow) {
     if (flow.GetHolderOfPreview() == 0) return false;
@@ -364,14 +356,9 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
             ProcessResult::kCancelled) {
         return SaveResult::kCancelled;
     }
-    // Another scanner may have taken the cable since the preview.
-    if (!m_app.GetPreviewWindow()->IsOpenedTiffShown() &&
-        HasOtherScannerCome(*m_app.GetPreviewWindow()->GetDeviceManager()) && !m_isBatch) {
-        // As if the user had chosen it: the former one's picture goes.
-        m_app.GetPreviewWindow()->ApplyDeviceMode();
-        return ReportFailure(
-            GetLocalizedString("Another scanner is connected by now. Press Preview first.", 62291));
-    }
+    if (!m_isBatch && !m_app.GetPreviewWindow()->IsOpenedTiffShown() &&
+        !m_app.GetPreviewWindow()->HasScannerOfPreview())
+        return SaveResult::kCancelled;
     if (!m_isBatch && !m_app.GetPreviewWindow()->IsOpenedTiffShown() && IsOtherHolderIn(flow))
         return ReportFailure(
             GetLocalizedString("Another holder is in the scanner by now. Press Preview first.", 62259));
