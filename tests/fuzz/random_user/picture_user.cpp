@@ -216,9 +216,12 @@ void PictureUser::Select(UINT combo, const std::string& item) {
     WaitForPicture(*m_user);
 }
 
+// The command would hide one that is open. Some name their folder after the title.
 CWnd& PictureUser::Open(const std::string& title) {
-    for (CWnd* window : CWnd::GetTopLevelWindows())
-        if (window->IsWindowVisible() && window->GetWindowText() == title.c_str()) return *window;
+    for (CWnd* window : CWnd::GetTopLevelWindows()) {
+        const std::string text = window->GetWindowText().String();
+        if (window->IsWindowVisible() && (text == title || text.starts_with(title + " - "))) return *window;
+    }
     m_user->Choose(title);
     return m_user->WaitForWindow(title);
 }
