@@ -11,6 +11,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/streams/temporary_file.h"
+#include "engine/foundation/streams/unfinished_file.h"
 #include "engine/foundation/texts/catalogue.h"
 #include "engine/foundation/texts/string_printf.h"
 #include "engine/foundation/texts/text_helpers.h"
@@ -192,6 +193,7 @@ TaskResult CTaskServerSaveFromQvx::Convert(const Context& context, std::uint32_t
     // Another program may take the name during the conversion. A rename refuses to replace its file.
     CFileSpec finished = context.m_destination;
     finished.SetName(StringPrintf(".converted-%u.tmp", taskId));
+    const CUnfinishedFile unfinished(finished);
     const TaskResult result = SaveAs(context, finished);
     if (result != TaskResult::kOK || gStreamFactory->RenameFile(finished, context.m_destination))
         return result;

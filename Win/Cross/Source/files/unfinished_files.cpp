@@ -14,6 +14,11 @@ namespace {
 // One value for each file: its path, and the computer that writes it.
 constexpr const char* kUnfinishedKey = "Software\\LumiVista\\Unfinished Files";
 
+// Its own name comes last, when it is whole.
+bool HasTemporaryName(const CString& path) {
+    return path.String().ends_with(".tmp");
+}
+
 // A raw capture file gets its header last, when all else is on the disk.
 bool HasHeader(const CString& path) {
     std::array<std::uint8_t, 8> header{};
@@ -40,7 +45,7 @@ void RemoveUnfinishedFiles() {
     for (const RegistryValue& file : noted.values) {
         // Another computer with the same home may be at work, and a disk may be away for a while.
         if (file.GetText() != GetComputerName() || !FolderExists(GetPathFolder(file.name))) continue;
-        if (!HasHeader(file.name)) DeleteFile(file.name);
+        if (HasTemporaryName(file.name) || !HasHeader(file.name)) DeleteFile(file.name);
         ForgetUnfinishedFile(file.name);
     }
 }

@@ -1,5 +1,5 @@
-// The raw capture files that are being written. They are noted in the registry, so that the next start can
-// remove what a crash left of them.
+// The raw capture files, and the pictures of a batch save, that are being written. They are noted in the
+// registry, so that the next start can remove what a crash left of them.
 #pragma once
 
 #include "platform/base/string.h"

@@ -13,13 +13,15 @@ TEST(UnfinishedFiles, TheNextStartRemovesWhatACrashLeft) {
     folder.Write("Image 003.qvx", "MM\0*whole");
     folder.Write("Image 004.qvx", cutOff);
     folder.Write("Image 005.qvx", cutOff);
-    for (const char* name :
-         {"Image 001.qvx", "Image 002.qvx", "Image 003.qvx", "Image 004.qvx", "gone\\a.qvx"})
+    folder.Write(".converted-48.tmp", "MM\0*whole");
+    for (const char* name : {"Image 001.qvx", "Image 002.qvx", "Image 003.qvx", "Image 004.qvx",
+                             "gone\\a.qvx", ".converted-48.tmp"})
         NoteUnfinishedFile(folder.Program(name));
     ForgetUnfinishedFile(folder.Program("Image 004.qvx"));
 
     RemoveUnfinishedFiles();
     EXPECT_FALSE(folder.Has("Image 001.qvx") || folder.Has("Image 002.qvx"));
+    EXPECT_FALSE(folder.Has(".converted-48.tmp"));
     EXPECT_TRUE(folder.Has("Image 003.qvx") && folder.Has("Image 004.qvx") && folder.Has("Image 005.qvx"));
 
     // Nothing is known against a new file of an old name. The disk that was away has come back.
