@@ -29,8 +29,9 @@ std::atomic<int> s_unseenRequests = 0;
 constexpr int kMostUnseenRequests = 2;
 
 bool s_isFollowing = false;
-// By a signal, and not refused since.
-bool s_wasAskedToEnd = false;
+// Until the user refuses. After one SIGTERM or SIGINT the next one insists.
+bool s_isAskedToEnd = false;
+bool s_hadRequest = false;
 std::function<void()> s_store;
 std::function<bool()> s_isUnwelcome;
 std::function<bool()> s_confirm;
@@ -72,6 +73,7 @@ void StoreAndConfirm(QSessionManager& session) {
 
 void AskForExit() {
     constexpr int retryMilliseconds = 100;
+    s_isAskedToEnd = true;
     // Start-up runs messages too, but can't be ended half-way.
     if (!AfxGetMainWnd() || !AfxGetApp()->IsRunning())
         QTimer::singleShot(retryMilliseconds, qApp, AskForExit);
@@ -84,7 +86,7 @@ void AnswerSignal() {
     if (eventfd_read(s_signalEvent, &count) != 0) return;
     const bool isRequest = s_unseenRequests.exchange(0) > 0;
     Store();
-    if (isRequest && std::exchange(s_wasAskedToEnd, true)) EndAtOnce();
+    if (isRequest && std::exchange(s_hadRequest, true)) EndAtOnce();
     AskForExit();
 }
 
@@ -167,8 +169,12 @@ void FollowSession(std::function<void()> store, std::function<bool()> isUnwelcom
     ReceiveSignals();
 }
 
+bool IsAskedToEnd() {
+    return s_isAskedToEnd;
+}
+
 void RefuseToEnd() {
-    s_wasAskedToEnd = false;
+    s_isAskedToEnd = s_hadRequest = false;
 }
 
 void LeaveSession() {

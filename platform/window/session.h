@@ -20,6 +20,9 @@ const char* WhyNoWindows();
 void FollowSession(std::function<void()> store, std::function<bool()> isUnwelcome = {},
                    std::function<bool()> confirm = {});
 
+// In one of these ways, and the user has not refused since. Nobody may be there.
+bool IsAskedToEnd();
+
 // The user wants to go on: the next SIGTERM or SIGINT is a first one again.
 void RefuseToEnd();
 

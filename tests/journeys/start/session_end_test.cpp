@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/imagemodel/image_correction.h"
@@ -74,6 +75,23 @@ TEST_F(SessionEnd, StoresTheChangesOfTheShownPictureWhileADialogIsOpen) {
             if (end.ends) user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
         });
     }
+}
+
+// Nobody may be there to read it, nor the one that follows.
+TEST_F(SessionEnd, AMessageThatAsksNothingHoldsUpNoShutdown) {
+    Run([this](User& user) {
+        ChangePicture(user, 71);
+        // The boxes themselves, in place of the journey's answers.
+        const MessageBoxAnswers none(nullptr);
+        user.Do([] {
+            ShowMessageBox("The battery is low.");
+            ShowMessageBox("The card is full.");
+        });
+        user.WaitUntil([] { return GetWaitingMessageBox() != nullptr; });
+        user.Do([] { raise(SIGTERM); });
+        user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
+    });
+    Run([this](User&) { EXPECT_EQ(GetStoredContrast(), 71); });
 }
 
 TEST_F(SessionEnd, ASizeThatWasJustTypedIsThePictures) {

@@ -47,6 +47,7 @@
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/rawfiles/tasks/task_manager.h"
 #include "platform/window/desktop.h"
+#include "platform/window/dialogs/message_box.h"
 #include "platform/window/session.h"
 #include "platform/window/user_beside_work.h"
 
@@ -97,8 +98,19 @@ bool CApp::MustDeferExit() const {
     return m_nIdleDepth != 0 || CBusyLock::IsBusy() || IsModalDialogOpen();
 }
 
+// At a shutdown nobody may be there to close what only tells something.
+static void CloseUnreadNotice() {
+    if (!IsAskedToEnd()) return;
+    if (const std::optional<CString> text = CloseWaitingNotice())
+        DebugLog(kDebugLogAlways, "Closed by the end of the session: %s", text->String().c_str());
+}
+
 bool CApp::RetryPendingExit() {
-    if (!IsExitPending() || MustDeferExit() || !m_pMainFrame) return false;
+    if (!IsExitPending() || !m_pMainFrame) return false;
+    if (MustDeferExit()) {
+        CloseUnreadNotice();
+        return false;
+    }
     SetExitPending(false);
     return m_pMainFrame->PostMessage(WM_COMMAND, ID_APP_EXIT);
 }
