@@ -168,6 +168,31 @@ TEST_F(BrowserJourney, AFileThatIsOpenedFromAnotherFolderIsOnlySelectedByItself)
         EXPECT_EQ(Form().GetThumbnailHandler()->BuildWorkList(JobScope::kAll), 2);
         ClickIcon(user, 2);
         EXPECT_EQ(getSelected(), std::tuple(false, false, true));
+
+        // However several are selected, it isn't among them.
+        const auto selectFrom = [&](int first, const std::function<void()>& extend) {
+            ClickIcon(user, first);
+            extend();
+            return getSelected();
+        };
+        const auto click = [&](int index, int keys) { return [=, &user] { ClickIcon(user, index, keys); }; };
+        const auto press = [&](int key) { return [=, &user] { user.Press(key, User::kShift); }; };
+        EXPECT_EQ(selectFrom(0, click(2, User::kShift)), std::tuple(true, true, false));
+        EXPECT_EQ(selectFrom(2, click(0, User::kShift)), std::tuple(true, true, false));
+        EXPECT_EQ(selectFrom(2, click(1, User::kControl)), std::tuple(false, true, false));
+        EXPECT_EQ(selectFrom(1, press(VK_RIGHT)), std::tuple(false, true, false));
+        EXPECT_EQ(selectFrom(2, press(VK_LEFT)), std::tuple(false, true, false));
+        EXPECT_EQ(selectFrom(0, press(VK_END)), std::tuple(true, false, false));
+        user.ExpectBox("plates/two.qvx");
+        EXPECT_EQ(selectFrom(0, click(2, User::kControl)), std::tuple(true, false, false));
+
+        // With Shift, one of the folder would go without a question.
+        ClickIcon(user, 2);
+        user.Press(VK_DELETE, User::kShift);
+        CWnd& question = user.WaitForWindow("Recycle");
+        user.SavePicture("recycle_from_elsewhere");
+        user.Click(user.Control(question, IDCANCEL));
+        EXPECT_TRUE(std::filesystem::exists(HostInHome("plates/two.qvx")));
     });
 }
 

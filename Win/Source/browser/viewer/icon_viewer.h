@@ -236,10 +236,14 @@ private:
     void UpdateIconCache();
 
     void SelectAndRedraw(std::int32_t index, bool selected);
+    // Exactly these, but for pictures from elsewhere beside those of the folder.
+    void SelectWhere(const std::function<bool(std::int32_t)>& isChosen);
+    void SelectBesideOthers(std::int32_t index, bool selected);
     void SelectRange(std::int32_t first, std::int32_t last);
     void SelectOnly(std::int32_t index);
     void SetFocusIcon(std::int32_t index);
     void FollowFocus(bool wasInView);
+    static void ExplainLeavingOut(const CFileSpec& file);
     void FinishClick(std::int32_t index, UINT flags);
     void RunContextCommand(std::int32_t command, const CFileSpec& file);
     void RunInWindow(std::int32_t command);

@@ -1,5 +1,6 @@
 // Deleting the selected images.
 
+#include <algorithm>
 #include <map>
 #include <set>
 #include <tuple>
@@ -48,6 +49,11 @@ public:
     std::vector<CString> GetJobPaths() const override { return m_rows; }
     void SetFileSelected(const CString& row, bool selected) override {
         m_pictures[m_places.at(row.String())].isTicked = selected;
+    }
+
+    bool HasAnyFromElsewhere() const {
+        return std::ranges::any_of(m_followed.files,
+                                   [this](const CFileSpec& file) { return m_viewer.IsFromElsewhere(file); });
     }
 
     // Selects these and no others. False when none is left.
@@ -101,7 +107,9 @@ private:
 std::optional<DeleteMode> AskDeleteMode(CIconViewer& viewer, CDoomedFiles& files) {
     const bool hasChoice = !viewer.IsImageBankShown();
     DeleteMode mode = hasChoice ? s_deleteMode : DeleteMode::Permanent;
-    if (MayDeleteUnasked(mode) && !viewer.IsSelectionInDoubt()) return mode;
+    // A thumbnail doesn't show that its picture lies in another folder, but the question does.
+    const bool isClear = !viewer.IsSelectionInDoubt() && !files.HasAnyFromElsewhere();
+    if (MayDeleteUnasked(mode) && isClear) return mode;
     if (!RunRecycleFilesDialogForView(s_dialogRect, &files, viewer.GetParent(), mode, hasChoice)) return {};
     // Only what the user has chosen is offered again.
     if (hasChoice) s_deleteMode = mode;

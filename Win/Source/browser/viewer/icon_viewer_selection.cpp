@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_fetcher.h"
@@ -52,8 +53,22 @@ bool CIconViewer::DeselectAll(bool stopAtFirst, bool clear) {
     return true;
 }
 
-// Whoever works on all of them means the folder that the title names. One that was opened from elsewhere is
-// only taken along by itself.
+// Whoever works on several pictures means the folder that the title names. One that was opened from elsewhere
+// looks like the others, so it is never selected beside one of the folder.
+void CIconViewer::SelectWhere(const std::function<bool(std::int32_t)>& isChosen) {
+    std::vector<std::int32_t> chosen;
+    for (std::int32_t index = 0; index < GetIconCount(); ++index)
+        if (isChosen(index)) chosen.push_back(index);
+    const auto isStranger = [this](std::int32_t index) { return IsFromElsewhere(GetIconFileSpec(index)); };
+    if (!std::ranges::all_of(chosen, isStranger)) std::erase_if(chosen, isStranger);
+    for (std::int32_t index = 0; index < GetIconCount(); ++index)
+        SelectAndRedraw(index, std::ranges::binary_search(chosen, index));
+}
+
+void CIconViewer::SelectBesideOthers(std::int32_t index, bool selected) {
+    SelectWhere([&](std::int32_t other) { return other == index ? selected : IsIconSelected(other); });
+}
+
 void CIconViewer::SelectAll() {
     for (std::int32_t index = 0; index < GetIconCount(); ++index)
         SelectAndRedraw(index, !IsFromElsewhere(GetIconFileSpec(index)));
@@ -68,12 +83,7 @@ void CIconViewer::ClearSelection() {
 
 // Exactly these.
 void CIconViewer::SelectRange(std::int32_t first, std::int32_t last) {
-    const auto isMeant = [&](std::int32_t index) {
-        return index == first || index == last ||
-               (index > first && index < last && !IsFromElsewhere(GetIconFileSpec(index)));
-    };
-    for (std::int32_t index = 0; index < GetIconCount(); ++index)
-        SelectAndRedraw(index, isMeant(index));
+    SelectWhere([&](std::int32_t index) { return index >= first && index <= last; });
     m_bSelectionInDoubt = false;
     m_RefusedInput = CountRefusedInput();
 }
@@ -105,12 +115,7 @@ void CIconViewer::SetFocusIcon(std::int32_t index) {
 std::int32_t CIconViewer::SelectIconsInRect(const CRect& rect, bool live) {
     const std::vector<std::int32_t> touched = m_Grid.GetCellsMeeting(rect);
     const auto added = std::ranges::count_if(touched, [this](auto index) { return !IsIconSelected(index); });
-    const auto isMeant = [&](std::int32_t index) {
-        return std::ranges::binary_search(touched, index) &&
-               (touched.size() == 1 || !IsFromElsewhere(GetIconFileSpec(index)));
-    };
-    for (std::int32_t index = 0; index < GetIconCount(); ++index)
-        SelectAndRedraw(index, isMeant(index));
+    SelectWhere([&](std::int32_t index) { return std::ranges::binary_search(touched, index); });
     return live ? static_cast<std::int32_t>(added) : 0;
 }
 
@@ -163,8 +168,10 @@ void CIconViewer::OnLButtonDown(UINT flags, CPoint point) {
         const bool selects = !(flags & MK_CONTROL) || !IsIconSelected(index);
         // A drag takes the whole selection along, but only by one of its own icons.
         if (!(flags & (MK_CONTROL | MK_SHIFT)) && !IsIconSelected(index)) SelectOnly(index);
-        SelectAndRedraw(index, selects);
-        if (selects && !m_bContextCommand && BeginDrag(index) != DROPEFFECT_NONE)
+        SelectBesideOthers(index, selects);
+        const bool isLeftOut = selects && !IsIconSelected(index);
+        if (isLeftOut && (flags & MK_CONTROL)) return ExplainLeavingOut(file);
+        if (selects && !isLeftOut && !m_bContextCommand && BeginDrag(index) != DROPEFFECT_NONE)
             return UpdateWindowButtons();
         // Messages ran while the button was down.
         const bool hasMoved = GetIconFileSpec(index).GetFullPath() != file.GetFullPath();
@@ -172,6 +179,14 @@ void CIconViewer::OnLButtonDown(UINT flags, CPoint point) {
     }
     UpdateWindowButtons();
     SetFocus();
+}
+
+void CIconViewer::ExplainLeavingOut(const CFileSpec& file) {
+    ShowMessageBox(
+        "This picture lies in another folder, and can't be selected together with those of the "
+        "folder shown:\n" +
+            CString(file.GetFullPath()),
+        MB_ICONINFORMATION);
 }
 
 void CIconViewer::FinishClick(std::int32_t index, UINT flags) {
@@ -283,7 +298,7 @@ void CIconViewer::MoveToEnd(bool last) {
     if (GetIconCount() < 2) return;
     if (!IsShiftKeyDown()) ClearSelection();
     const std::int32_t end = last ? GetIconCount() - 1 : 0;
-    SelectAndRedraw(end, true);
+    SelectBesideOthers(end, true);
     GoToIcon(end);
 }
 
@@ -303,6 +318,6 @@ void CIconViewer::MoveFocus(CIconGrid::Direction direction) {
     if (!IsShiftKeyDown())
         SelectRange(target, target);
     else if (target != start)
-        SelectAndRedraw(target, !IsIconSelected(target));
+        SelectBesideOthers(target, !IsIconSelected(target));
     GoToIcon(target);
 }
