@@ -77,15 +77,6 @@ std::string DescribeFailure(ModifyResult result) {
     return GetLocalizedString("The modification failed for some reason.", 41728);
 }
 
-// A caption that only repeats the file's name follows it. False for any other caption.
-bool FollowNameInCaption(CRawImageFile& file, const std::string& formerBaseName, const std::string& newName) {
-    if (file.GetIPTCTag(CTagIPTC::kCaption).GetText() != formerBaseName) return false;
-    const bool hasExtension = newName.size() > kExtensionLength && newName.ends_with(".qvx");
-    file.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kCaption,
-                    newName.substr(0, newName.size() - (hasExtension ? kExtensionLength : 0)));
-    return true;
-}
-
 // "x.qvx" is followed by "xa.qvx", "xb.qvx" and so on to "xy.qvx", then by "xza.qvx".
 void VaryName(std::string& name, bool first) {
     const std::size_t end = name.size() - std::min(name.size(), kExtensionLength);
@@ -282,7 +273,7 @@ private:
         file.LoadIPTC();
         if (m_options.m_bApplySetting) ApplySetting(file);
         if (m_options.m_bApplyIPTC) ApplyJobIPTC(file);
-        if (m_options.m_bRename) FollowNameInCaption(file, file.GetBaseName(), newName);
+        if (m_options.m_bRename) m_model.FollowNameInCaption(file, file.GetBaseName(), newName);
         // The loss comes last: a full disk, which is nearly always behind it, has thrown by then.
         return (!m_options.m_bApplySetting || file.AreSettingsLoaded()) &&
                file.SaveChanges() == RawFileStatus::kOK &&
@@ -527,6 +518,27 @@ bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& new
     return true;
 }
 
+bool CThumbnailHandler::FollowNameInCaption(CRawImageFile& file, const std::string& formerBaseName,
+                                            const std::string& newName) const {
+    const std::string caption = file.GetIPTCTag(CTagIPTC::kCaption).GetText();
+    const auto earlier = m_formerNameCaptions.find(file.GetFileSpec().GetFullPath());
+    const bool isEarlierName = earlier != m_formerNameCaptions.end() && caption == earlier->second;
+    if (caption != formerBaseName && !isEarlierName) return false;
+    const bool hasExtension = newName.size() > kExtensionLength && newName.ends_with(".qvx");
+    file.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kCaption,
+                    newName.substr(0, newName.size() - (hasExtension ? kExtensionLength : 0)));
+    return true;
+}
+
+void CThumbnailHandler::KeepNameInCaption(const CFileSpec& from, const CFileSpec& to) {
+    const auto earlier = m_formerNameCaptions.extract(from.GetFullPath());
+    m_formerNameCaptions.erase(to.GetFullPath());
+    const CRawImageFile* const listed = FindImage(to);
+    const std::string caption = listed ? listed->GetIPTCTag(CTagIPTC::kCaption).GetText() : "";
+    if (caption == from.GetDisplayName(false) || (earlier && caption == earlier.mapped()))
+        m_formerNameCaptions[to.GetFullPath()] = caption;
+}
+
 bool CThumbnailHandler::UpdateCaption(const CFileSpec& renamed, const std::string& formerBaseName) {
     CRawImageFile file(renamed);
     if (!FollowNameInCaption(file, formerBaseName, renamed.GetName())) return false;
@@ -539,6 +551,7 @@ bool CThumbnailHandler::UpdateCaption(const CFileSpec& renamed, const std::strin
 }
 
 void CThumbnailHandler::OnFileRenamed(const CFileSpec& from, const CFileSpec& to) {
+    KeepNameInCaption(from, to);
     if (m_pCaptureFlow) m_pCaptureFlow->OnFileRenamed(from, to);
     for (FollowedFiles* followed : m_followedFiles)
         std::ranges::replace_if(

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -368,6 +369,11 @@ private:
     void Show(const CRawImageFile* image);
     // Marks the images that it finds as present. False when the user has cancelled.
     bool ReadBankEntries(CProgress* progress);
+    // A caption that only repeats the file's name follows it, also when it repeats an earlier one. False for
+    // any other caption.
+    bool FollowNameInCaption(CRawImageFile& file, const std::string& formerBaseName,
+                             const std::string& newName) const;
+    void KeepNameInCaption(const CFileSpec& from, const CFileSpec& to);
     void ApproveFiles(std::span<const CFileSpec> files, bool approved, Outcome& outcome);
     void KeepUnreadImages(const CY58_ImageDirectory& directory);
     // Removes those that the back no longer has, and tells the user of the others.
@@ -376,6 +382,9 @@ private:
                         const std::function<ModifyResult(CRawImageFile&, CProgress&)>& change);
 
     std::vector<FollowedFiles*> m_followedFiles;
+    // By the path: the captions that were the file's name until it was renamed. Another program that renames
+    // it leaves the caption as it was.
+    std::map<std::string, std::string> m_formerNameCaptions;
     OwnedImages m_FullList;
     std::vector<CRawImageFile*> m_VisibleList;
     std::deque<CRawImageFile*> m_WorkList;

@@ -85,6 +85,10 @@ protected:
 TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
     Run([&](User& user) {
         MakeScans(user);
+        CRawImageFile renamedLater(InFolder("b.qvx"));
+        renamedLater.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kCaption, "b");
+        ASSERT_EQ(renamedLater.SaveIPTC(), RawFileStatus::kOK);
+        user.Do([] { Folder().RefreshFile(InFolder("b.qvx"), false, true); });
         CRawImageFile captioned(InFolder("a.qvx"));
         captioned.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kCaption, "a");
         captioned.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kKeywords, "old");
@@ -123,6 +127,8 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
         EXPECT_TRUE(ReadFile(HostInFolder("c.qvx")) == untouched);
         EXPECT_EQ(CRawImageFile(InFolder("B_x 0007.qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText(),
                   "B_x 0007");
+        EXPECT_EQ(CRawImageFile(InFolder("B_x 0008a.qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText(),
+                  "B_x 0008a");
         EXPECT_THAT(user.MainWindow().GetWindowText().String(), HasSubstr("B_x 0007"));
         for (const char* name : {"B_x 0007.qvx", "B_x 0008a.qvx"}) {
             CRawImageFile file(InFolder(name));
