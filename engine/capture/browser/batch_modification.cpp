@@ -541,7 +541,10 @@ void CThumbnailHandler::KeepNameInCaption(const CFileSpec& from, const CFileSpec
 
 bool CThumbnailHandler::UpdateCaption(const CFileSpec& renamed, const std::string& formerBaseName) {
     CRawImageFile file(renamed);
-    if (!FollowNameInCaption(file, formerBaseName, renamed.GetName())) return false;
+    const bool follows = FollowNameInCaption(file, formerBaseName, renamed.GetName());
+    // Who types an earlier name from now on means it.
+    m_formerNameCaptions.erase(renamed.GetFullPath());
+    if (!follows) return false;
     const CMutexProtector lock(m_pCaptureFlow->GetRawFileLock());
     // The file has its new name even when the disk has no room for the caption.
     const auto save = [&file] { return ToModifyResult(file.SaveIPTC() == RawFileStatus::kOK); };

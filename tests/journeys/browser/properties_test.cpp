@@ -124,6 +124,30 @@ TEST_F(Properties, ACaptionThatRepeatsTheNameFollowsARename) {
     });
 }
 
+TEST_F(Properties, AnEarlierNameInACaptionFollowsARenameUnlessItWasTyped) {
+    Run([&](User& user) {
+        const CString folder = MakeFolder("day", {"Plate"});
+        {
+            CRawImageFile file(MakeFileSpec(folder + "Plate.qvx"));
+            file.SetIPTCTag(2, CTagIPTC::kCaption, "Plate");
+            ASSERT_EQ(file.SaveChanges(), RawFileStatus::kOK);
+        }
+        ChooseFolder(user, folder);
+        std::filesystem::rename(HostInHome("day/Plate.qvx"), HostInHome("day/Kiss.qvx"));
+        user.WaitUntil([] { return Listed() == Names{"Kiss"}; });
+        CWnd& window = OpenProperties(user, 0);
+        EXPECT_EQ(Caption(window).GetWindowText(), "Plate");
+        user.Enter(user.Control(window, kNameField), "Dance");
+        user.WaitUntilIdle();
+        EXPECT_EQ(Caption(window).GetWindowText(), "Dance");
+
+        user.Enter(Caption(window), "Plate");
+        user.Enter(user.Control(window, kNameField), "Toast");
+        user.WaitUntilIdle();
+        EXPECT_EQ(CRawImageFile(InFolder("Toast.qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText(), "Plate");
+    });
+}
+
 TEST_F(Properties, ACaptionIsForThePictureThatTheWindowWasOpenedFor) {
     Run([&](User& user) {
         const CString folder = MakeFolder("day", {"one", "two"});
