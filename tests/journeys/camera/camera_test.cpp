@@ -529,6 +529,15 @@ TEST_F(CameraJourney, AShownPictureKeepsItsCropAndWhiteBalanceWhenAnotherBackTak
         CropToChart(user, PlaceOnSensor);
         Press(user, kCaptureButton);
         EXPECT_TRUE(View().HasCrop());
+        // Nor when a TIFF file was looked at in between.
+        SaveAs(user, "shown.tif");
+        user.Do([this] { Form().OpenTiff(MakeFileSpec(InHome("shown.tif"))); });
+        WaitForPicture(user);
+        user.Do([&] { m_back->BecomeAnother(5822); });
+        user.WaitUntil([] { return !Form().IsCameraInUse(); });
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        EXPECT_FALSE(View().HasCrop());
         // The first back goes on as with its own picture.
         user.Do([&] { m_back->BecomeAnother(serial); });
         user.WaitUntil([] { return !Form().IsCameraInUse(); });

@@ -18,16 +18,19 @@ void CNextCapture::TakeOver() const {
     CImageDescription& description = *GetImageDescription();
     // After Deselect and Undo the settings tell the whole picture's edges, which have no size of their own.
     if (m_isWhole) description.SetCrop(0, 0, 0, 0);
-    if (!m_isOfCamera || m_isOfOtherBack || m_isOfOtherModel) {
+    const auto dropCrop = [&] {
         description.DropCrop();
         description.RemoveCrop();
         m_form.GetPreview()->GetCropTracker()->Clear();
-    }
+    };
+    if (!m_isOfCamera || m_isOfOtherBack || m_isOfOtherModel) dropCrop();
     if (m_isOfCamera)
         m_form.GetControls().modeSettings.AdoptStored();
     else
         m_form.SwitchSetupList(true, true);
     if (!m_isOfOtherBack) return;
+    // The camera's own settings may have come back with that of the former back.
+    if (!m_isOfCamera) dropCrop();
     description.SetRotation(0);
     description.SetMirror(false);
     if (m_form.GetControls().IsAttached()) m_form.GetControls().ShowOrientation(0, false);
