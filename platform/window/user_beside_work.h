@@ -13,6 +13,10 @@ void ServeWindow(const CWnd* window, UINT first = 0, UINT last = 0);
 // For a field that only waits to be read: the user can type there while the window around it is blocked.
 void LetUserTypeAlways(const CWnd& field, bool always = true);
 
+// A window that comes up may do so in the midst of a text. What is typed there is still meant for that field,
+// which then refuses the rest: alone it would be another text.
+void KeepTextFrom(const CWnd& window, HWND field);
+
 // How often the user has clicked, or pressed a key, in a window that takes no input.
 int CountRefusedInput();
 

@@ -69,6 +69,14 @@ struct RefusedMove {
 };
 std::optional<RefusedMove> s_refusedMove;
 
+// What has come up over a field that the user may be typing into. The desktop can be slow: the field gets
+// keys after that, and the window still gets some when it is hidden again. Escape is for the window.
+struct Interruption {
+    HWND window;
+    HWND field;
+};
+std::optional<Interruption> s_interruption;
+
 // The field that got the last key of a text, until anything else is pressed.
 struct AcceptedText {
     HWND field;
@@ -120,11 +128,25 @@ HWND TopLevelOf(const NativeWindow& window) {
     return CWnd::FromHandle(window.m_handle)->GetTopLevelParent()->m_hWnd;
 }
 
+bool IsModifier(int key) {
+    return (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock) || key == Qt::Key_AltGr;
+}
+
 void NoteRefusedInput(const NativeWindow& window) {
     ++s_refusedInput;
     for (const NativeWindow* around = &window; around; around = around->Parent())
         if (around->m_wantsInput && !around->m_enabled)
             s_refusedMove = {window.m_handle, TopLevelOf(window), GetTickCount64()};
+}
+
+void NoteInterruptedText(const NativeWindow& window, const QKeyEvent& key, bool isTaken) {
+    if (!s_interruption || key.key() == Qt::Key_Escape || IsModifier(key.key())) return;
+    const NativeWindow* field = NativeWindow::Find(s_interruption->field);
+    const bool isMeantForField =
+        s_interruption->window == TopLevelOf(window) || (!isTaken && field == &window);
+    if (!field || !isMeantForField) return;
+    ++s_refusedInput;
+    s_refusedMove = {field->m_handle, TopLevelOf(*field), GetTickCount64()};
 }
 
 bool IsRestOfRefusedText(const NativeWindow& window) {
@@ -178,10 +200,6 @@ bool IsTyping(const QEvent& press) {
     constexpr int ends[] = {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Escape};
     const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
     return !isCommand && std::ranges::count(ends, key.key()) == 0;
-}
-
-bool IsModifier(int key) {
-    return (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock) || key == Qt::Key_AltGr;
 }
 
 void NoteHeldKeys(const QInputEvent& event) {
@@ -549,6 +567,7 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     }
     const bool isText = down && IsTyping(*event);
     const bool isTaken = EnabledWindow(window) == window || (isText && IsRestOfAcceptedText(*window));
+    if (down) NoteInterruptedText(*window, *event, isTaken);
     if (down && !IsModifier(event->key())) {
         s_acceptedText.reset();
         if (isText && isTaken) s_acceptedText = {window->m_handle, GetTickCount64()};
@@ -692,6 +711,10 @@ bool EventTranslator::DropEvent(NativeWindow& window, QDropEvent* event) {
 
 void LetUserTypeAlways(const CWnd& field, bool always) {
     if (NativeWindow* window = NativeWindow::Find(field.m_hWnd)) window->m_takesInputAlways = always;
+}
+
+void KeepTextFrom(const CWnd& window, HWND field) {
+    s_interruption = {window.m_hWnd, field};
 }
 
 int CountRefusedInput() {

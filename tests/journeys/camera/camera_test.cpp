@@ -1000,6 +1000,24 @@ TEST_F(CameraJourney, AnOldBackAsksForItsCameraModelFirst) {
     });
 }
 
+TEST_F(CameraJourney, ACaptureByKeyLeavesTheKeyboardInTheToolWindow) {
+    Run([&](User& user) {
+        constexpr UINT saturation = 1059;
+        WaitForBack(user);
+        user.Choose("Color Correction");
+        CWnd& field = user.Control(user.WaitForWindow("Color Correction"), saturation);
+        for (const char* type : {"Single Shot", "Multi Shot"}) {
+            user.Select(user.Control(Form(), kTypeCombo), type);
+            user.Click(field);
+            const std::int32_t captures = CountCaptures();
+            user.Press('N', User::kControl);
+            WaitForPicture(user);
+            EXPECT_EQ(CountCaptures(), captures + 1);
+            EXPECT_EQ(CWnd::GetFocus(), &field) << type;
+        }
+    });
+}
+
 class ExitDuringAShot : public CameraJourney, public testing::WithParamInterface<const char*> {};
 
 // A single shot only paints; the progress window of a series lets the command through while the back works.

@@ -9,6 +9,7 @@
 #include "platform/window/controls/notifications.h"
 #include "platform/window/dialogs/data_exchange.h"
 #include "platform/window/drawing/icons.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -42,6 +43,7 @@ void CDlgInfo::Show(bool showStopButton, bool showProgress) {
     if (!IsWindowVisible()) {
         const CWnd* focus = GetFocus();
         m_formerFocus = focus ? focus->m_hWnd : nullptr;
+        KeepTextFrom(*this, m_formerFocus);
     }
     // One that was made before the main window could otherwise be clicked behind it.
     if (m_hWnd && !GetOwner()) SetOwner(AfxGetMainWnd());

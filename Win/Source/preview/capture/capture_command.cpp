@@ -35,14 +35,6 @@ void DropClicks(const CWnd& button) {
     }
 }
 
-// Unless the user has gone on with another window, or it was a remote client who wanted the picture.
-void BringMainWindowBack(HWND formerFront) {
-    CWnd* mainWindow = AfxGetMainWnd();
-    const CWnd* front = CWnd::GetForegroundWindow();
-    if (!IsRemoteRequestRunning() && front != mainWindow && front && front->m_hWnd == formerFront)
-        mainWindow->SetForegroundWindow();
-}
-
 // For a remote client, who can do something about a full disk.
 std::int32_t GetErrorCode(CaptureResult result) {
     if (result == CaptureResult::kOK) return 0;
@@ -78,7 +70,6 @@ void CPreviewWindow::CaptureImage() {
         m_nLastCaptureError = GetErrorCode(check);
         return;
     }
-    const HWND front = CWnd::GetForegroundWindow() ? CWnd::GetForegroundWindow()->m_hWnd : nullptr;
 
     if (IsCurrentDeviceHardware(false))
         RunCapturePasses();
@@ -86,7 +77,6 @@ void CPreviewWindow::CaptureImage() {
         ReportNoDevice();
     if (IsAppQuitting()) return;
     DropClicks(*GetDlgItem(kCaptureButton));
-    BringMainWindowBack(front);
 }
 
 bool CPreviewWindow::CanStartCapture() {

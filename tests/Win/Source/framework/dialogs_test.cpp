@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <QApplication>
+#include <QTest>
 #include <functional>
 #include <stdexcept>
 
@@ -10,6 +12,8 @@
 #include "Win/Source/framework/dialogs/question_dialogs.h"
 #include "Win/Source/framework/preserve.h"
 #include "Win/Source/framework/windows/menu_functions.h"
+#include "platform/window/controls/edit.h"
+#include "platform/window/native/native_window.h"
 
 namespace {
 
@@ -156,6 +160,31 @@ TEST_F(MainWindowsTest, WaitForALongOperation) {
     progress.Show(true, true);
     progress.DestroyWindow();
     EXPECT_TRUE(mainFrame.IsWindowEnabled());
+}
+
+TEST_F(MainWindowsTest, RefuseATextWhoseBeginningAProgressWindowGot) {
+    CEdit width;
+    width.Create(WS_CHILD | WS_VISIBLE, CRect(0, 0, 80, 20), &previewForm, 7);
+    CDlgInfo progress(&mainFrame);
+    ASSERT_TRUE(progress.Create());
+    const auto type = [&](Qt::Key first, const CWnd& receiver, bool isLate = false) {
+        const auto press = [&] { QTest::keyClick(NativeWindow::WidgetOf(&receiver), first); };
+        // Who clicks begins anew.
+        QTest::mouseClick(NativeWindow::WidgetOf(&previewForm), Qt::LeftButton, {}, {90, 90});
+        width.SetWindowText("");
+        width.SetFocus();
+        progress.Show(true, true);
+        if (!isLate) press();
+        progress.Hide();
+        if (isLate) press();
+        QTest::keyClicks(QApplication::focusWidget(), "8.5");
+        return width.GetWindowText();
+    };
+    EXPECT_EQ(type(Qt::Key_2, progress), "");
+    // The desktop may be slow to give the keyboard to the window, and to take it back.
+    EXPECT_EQ(type(Qt::Key_2, width), "");
+    EXPECT_EQ(type(Qt::Key_2, progress, true), "");
+    EXPECT_EQ(type(Qt::Key_Escape, progress), "8.5");
 }
 
 TEST_F(MainWindowsTest, StayDisabledUnderAMessageWhenAnOperationEnds) {
