@@ -143,6 +143,10 @@ public:
     void CaptureImage();
     // At each letter of the next name. The photographer goes on meanwhile.
     void FollowNextName();
+    // What stands in its field counts, though somebody may type on there.
+    void FinishNextName();
+    // The last one that counted before that which is being typed.
+    const std::string& GetFormerName() const;
     // During a capture, which may need the back for itself.
     void NoteShotsBetweenKeys();
     // All that wait in the back, so that the next capture takes a new one. False when it can't.

@@ -102,10 +102,7 @@ void CAdjustmentWindow::OnPresetToggled(WPARAM sender, LPARAM on) {
 
 bool CAdjustmentWindow::OnCommand(WPARAM wParam, LPARAM lParam) {
     const UINT code = HIWORD(wParam);
-    if (code == EN_SETFOCUS && !IsAppQuitting()) {
-        GetPreview()->BeginTypedStep();
-        m_wholeText = GetDlgItemText(LOWORD(wParam));
-    }
+    if (code == EN_SETFOCUS && !IsAppQuitting()) GetPreview()->BeginTypedStep();
     const bool isTyped = code == EN_CHANGE && GetDlgItem(LOWORD(wParam)) == GetFocus();
     if (!isTyped || IsAppQuitting()) return CToolWindow::OnCommand(wParam, lParam);
     bool handled = false;
@@ -116,10 +113,6 @@ bool CAdjustmentWindow::OnCommand(WPARAM wParam, LPARAM lParam) {
 CAdjustmentWindow* CAdjustmentWindow::FindTyped() {
     const auto* field = dynamic_cast<CEdit*>(CWnd::GetFocus());
     return field ? dynamic_cast<CAdjustmentWindow*>(field->GetParent()) : nullptr;
-}
-
-void CAdjustmentWindow::NoteWholeText() {
-    if (CAdjustmentWindow* window = FindTyped()) window->m_wholeText = CWnd::GetFocus()->GetWindowText();
 }
 
 void CAdjustmentWindow::InstallTool(Tool tool, std::unique_ptr<CToolHandler> handler) {

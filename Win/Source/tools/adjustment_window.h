@@ -46,9 +46,6 @@ public:
 
     // The one whose field has the focus; otherwise null.
     static CAdjustmentWindow* FindTyped();
-    // What that field shows while nobody types is a whole number.
-    static void NoteWholeText();
-    const CString& GetWholeText() const { return m_wholeText; }
 
     // Shows the switches; an override shows its own controls and calls this.
     void OnImageChanged() override;
@@ -79,5 +76,4 @@ private:
     CImageCorrection& m_correction;
     std::map<CorrectionGroup, std::unique_ptr<CReloadTools>> m_panels;
     std::vector<Tool> m_tools;
-    CString m_wholeText;
 };

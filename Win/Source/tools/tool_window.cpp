@@ -88,22 +88,25 @@ LRESULT CToolWindow::DefWindowProc(UINT message, WPARAM wParam, LPARAM lParam) {
 // ---- Typed numbers
 
 bool CToolWindow::OnCommand(WPARAM wParam, LPARAM lParam) {
-    if (HIWORD(wParam) == EN_SETFOCUS) m_textBeforeTyping = GetDlgItemText(LOWORD(wParam));
+    if (HIWORD(wParam) == EN_SETFOCUS) m_wholeTexts = {GetDlgItemText(LOWORD(wParam))};
     return CDialog::OnCommand(wParam, lParam);
+}
+
+void CToolWindow::NoteWholeText() {
+    const auto* field = dynamic_cast<CEdit*>(CWnd::GetFocus());
+    auto* window = field ? dynamic_cast<CToolWindow*>(field->GetParent()) : nullptr;
+    if (window && window->GetWholeText() != field->GetWindowText())
+        window->m_wholeTexts.push_back(field->GetWindowText());
 }
 
 CString CToolWindow::LeaveNumberField(UINT id, double low, double high) {
     const CString typed = GetDlgItemText(id);
     if (typed.IsEmpty() || ReadFieldInRange(low, typed, high)) return typed;
-    const auto giveBack = [&] { SetDlgItemText(id, m_textBeforeTyping); };
+    while (m_wholeTexts.size() > 1 && !ReadFieldInRange(low, GetWholeText(), high))
+        m_wholeTexts.pop_back();
+    const auto giveBack = [&] { SetDlgItemText(id, GetWholeText()); };
     m_preview ? m_preview->RunTypedChange(giveBack) : giveBack();
     return typed;
-}
-
-bool CToolWindow::GiveUpTypedText(UINT id) {
-    if (GetDlgItemText(id) == m_textBeforeTyping) return false;
-    SetDlgItemText(id, m_textBeforeTyping);
-    return true;
 }
 
 // ---- Showing and hiding

@@ -58,6 +58,9 @@ public:
     // True when the key is used up. It may turn Enter into Tab.
     virtual bool HandleKeyDown(MSG* message);
     void AddEnterAsTabControl(UINT id);
+    // What the field with the focus shows while nobody types is a whole number.
+    static void NoteWholeText();
+    const CString& GetWholeText() const { return m_wholeTexts.back(); }
     bool IsEnterAsTabControl(UINT id) const;
 
     bool OnInitDialog() override;
@@ -70,11 +73,9 @@ protected:
     // those for which IsTextInputControl returns true; setting `stop` ends the questions.
     void LimitEnterAsTab() { m_enterAsTabEverywhere = false; }
     virtual bool IsTextInputControl(UINT id, bool* stop) { return false; }
-    // When a field of a number is left. One outside the limits, typed digit by digit, gives way to what the
-    // field held before. Returns what was typed, for CheckLeftField.
+    // When a field of a number is left. One outside the limits, typed digit by digit, gives way to the last
+    // whole one inside them. Returns what was typed, for CheckLeftField.
     CString LeaveNumberField(UINT id, double low, double high);
-    // The field gets what it held before. False when that is the same.
-    bool GiveUpTypedText(UINT id);
     // Null without a preview.
     CPreviewWindow* GetPreviewWindow() const;
 
@@ -99,7 +100,8 @@ private:
     ToolKind m_kind = ToolKind::None;
     std::vector<CPresetBehavior*> m_presetBehaviors;
     std::vector<UINT> m_enterAsTabControls;
-    CString m_textBeforeTyping;
+    // Of the field with the focus, since it got that.
+    std::vector<CString> m_wholeTexts{CString()};
     bool m_enterAsTabEverywhere = true;
     bool m_hiddenByProgram = false;
     bool m_translucencyAllowed = false;

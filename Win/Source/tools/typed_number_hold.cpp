@@ -27,7 +27,7 @@ CTypedNumberHold::~CTypedNumberHold() {
     if (!field || IsAppQuitting()) return;
     if (m_values == Values::OfAnotherPicture) {
         LetUserTypeAlways(*field, false);
-        CAdjustmentWindow::NoteWholeText();
+        CToolWindow::NoteWholeText();
     }
     if (m_isTyping && field->GetWindowText() != m_text) field->SetWindowText(m_text);
     // The first digit replaces what is selected, whatever has come there.

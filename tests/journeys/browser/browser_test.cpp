@@ -585,6 +585,50 @@ TEST_F(ClassPhotos, AShotInTheMidstOfTheNextNameHasTheFormerOne) {
     });
 }
 
+// The photographer stays in the field all day.
+TEST_F(ClassPhotos, ANameThatIsGivenUpGivesWayToTheLastThatCounted) {
+    PhotographClass([&](User& user) {
+        CWnd& name = user.Control(Browser(), kNameField);
+        user.Click(name);
+        std::size_t shots = 0;
+        const auto waitForShot = [&] {
+            ++shots;
+            user.WaitUntil([&] { return Listed().size() == shots && !CBusyLock::IsBusy(); });
+        };
+        const auto type = [&](const char* text) {
+            user.Press('A', User::kControl);
+            user.Type(text);
+        };
+        for (const char* article : {"7001", "7002"}) {
+            type(article);
+            m_back->PressShutter();
+            waitForShot();
+        }
+        type("70");
+        m_back->PressShutter();
+        user.Press(VK_ESCAPE);
+        EXPECT_EQ(name.GetWindowText(), "7002");
+        waitForShot();
+
+        // Who has emptied the field, and looks for the number, has given it no name.
+        user.Press('A', User::kControl);
+        user.Press(VK_BACK);
+        user.WaitUntil([] { return !IsUserInAMove(2000); });
+        user.Type("8");
+        user.Press(VK_ESCAPE);
+        EXPECT_EQ(name.GetWindowText(), "7002");
+        // A text that has stood there for a while is given up too, and doesn't come back.
+        type("71");
+        user.WaitUntil([] { return !IsUserInAMove(2000); });
+        user.Press(VK_ESCAPE);
+        EXPECT_EQ(name.GetWindowText(), "7002");
+        user.Press(VK_ESCAPE);
+        EXPECT_FALSE(Browser().IsWindowVisible());
+        EXPECT_EQ(name.GetWindowText(), "7002");
+        EXPECT_THAT(Listed(), ElementsAre("7001 001", "7002 001", "7002 002"));
+    });
+}
+
 // It has room for one picture only, so its shots can't wait for the end of the name.
 TEST_F(ClassPhotos, AShotOfTheEditionBackHasNoHalfName) {
     CSimulatedEditionBack* back = nullptr;

@@ -14,6 +14,7 @@
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/keyed_settings.h"
 #include "engine/pipeline/image/image_data.h"
+#include "platform/window/user_beside_work.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
@@ -477,6 +478,17 @@ TEST_F(Adjustments, CurvePointsByMouseAndKeys) {
         user.ExpectBox("between -50 and 50");
         user.Enter(user.Control(window, 1005), "70");
         EXPECT_EQ(window.GetDlgItemText(1005), "20") << "and not the 7 that came first";
+        // Without leaving it, and the last pause doesn't make 555 a number of this field.
+        user.Click(user.Control(window, 1005));
+        for (const char* number : {"12", "30", "555"}) {
+            user.Press('A', User::kControl);
+            user.Type(number);
+            user.WaitUntil([] { return !IsUserInAMove(1500); });
+        }
+        user.ExpectBox("between -50 and 50");
+        user.Press(VK_TAB);
+        EXPECT_EQ(window.GetDlgItemText(1005), "30");
+        EXPECT_EQ(Correction().GetContrast(), 30);
         user.Click(user.Control(window, 1018), {60, 10});
         const float gamma = Correction().GetGamma();
         user.Press(VK_RIGHT);

@@ -66,6 +66,7 @@ const MessageMap& CIconWindow::GetMessageMap() const {
             On::Control(CBN_SELCHANGE, kSortCombo, &Self::ApplySortMode),
             On::Control(CBN_SELCHANGE, kSizeCombo, &Self::OnIconSize),
             On::Control(EN_KILLFOCUS, kSearchEdit, &Self::OnSearchLeft),
+            On::Control(EN_SETFOCUS, kNewImageNameEdit, &Self::OnNameEntered),
             On::Control(EN_CHANGE, kNewImageNameEdit, &Self::OnNameTyped),
             On::Clicked(kSortDirectionButton, &Self::OnSortDirection),
             On::Clicked(kApprovalSortCheck, &Self::ApplySortMode),
@@ -279,7 +280,20 @@ void CIconWindow::MakeRoomForIcons() {
 
 // The next pictures don't get a name that the user has given up.
 void CIconWindow::OnCancel() {
-    if (!IsFocusWindow(&m_nameEdit) || !GiveUpTypedText(kNewImageNameEdit)) CToolWindow::OnCancel();
+    if (!IsFocusWindow(&m_nameEdit) || !GiveUpTypedName()) CToolWindow::OnCancel();
+}
+
+bool CIconWindow::GiveUpTypedName() {
+    CPreviewWindow* form = GetPreviewWindow();
+    const CString former = form ? form->GetFormerName() : m_nameEdit.GetWindowText();
+    if (m_nameEdit.GetWindowText() == former) return false;
+    m_nameEdit.SetWindowText(former);
+    form->FinishNextName();
+    return true;
+}
+
+void CIconWindow::OnNameEntered() {
+    if (!IsAppQuitting() && GetPreviewWindow()) GetPreviewWindow()->FinishNextName();
 }
 
 void CIconWindow::OnNameTyped() {

@@ -81,7 +81,10 @@ private:
     void OnIconSize();
     void MakeRoomForIcons();
     void OnSearchLeft();
+    void OnNameEntered();
     void OnNameTyped();
+    // The field gets the last name that counted. False when that is the same.
+    bool GiveUpTypedName();
     void OnSearch();
     void OnFolderWanted();
     void OnCropFrames();

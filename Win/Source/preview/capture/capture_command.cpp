@@ -193,6 +193,14 @@ void CPreviewWindow::FollowNextName() {
         NoteShotsBetweenKeys();
 }
 
+void CPreviewWindow::FinishNextName() {
+    m_shotNames->Finish();
+}
+
+const std::string& CPreviewWindow::GetFormerName() const {
+    return m_shotNames->GetFormerName();
+}
+
 void CPreviewWindow::NoteShotsBetweenKeys() {
     const CaptureDestination now = Companions::GetDestination();
     if (m_shotNames->IsUpToDate(now.name)) return m_shotNames->Follow(now);

@@ -69,11 +69,23 @@ void CShotNames::Follow(const CaptureDestination& now) {
     m_now = now;
 }
 
+void CShotNames::Finish() {
+    if (m_now) m_formerName = m_now->name;
+}
+
+void CShotNames::RemoveFirst() {
+    // A picture has got it.
+    if (m_now && m_now->name == GetFirst().name) Finish();
+    m_shots.pop_front();
+}
+
 bool CShotNames::IsUpToDate(const std::string& name) const {
     return m_now && m_atLook.isOpen && m_atLook.destination.name == name;
 }
 
 bool CShotNames::WasWhole(const std::string& next) const {
+    // Who has emptied the field is looking for the next one.
+    if (m_now->name.empty()) return false;
     if (m_pause >= kPauseAfterName) return true;
     const bool wasGivenUp = next == m_formerName && !m_wasPut;
     return !wasGivenUp && !IsTypingOn(m_now->name, next);

@@ -17,13 +17,17 @@ public:
     void Look(const CaptureDestination& now, std::int32_t waiting);
     // Without asking the back. Called often, for the pauses between the letters.
     void Follow(const CaptureDestination& now);
+    // What stands there has counted: somebody has entered the field with it, or a picture has got it.
+    void Finish();
+    // The last whole one before the text that is being typed, which gives way to it when it is given up.
+    const std::string& GetFormerName() const { return m_formerName; }
     // The name has not changed since the last look.
     bool IsUpToDate(const std::string& name) const;
 
     // In the order in which the back hands them over.
     std::int32_t CountShots() const { return static_cast<std::int32_t>(m_shots.size()); }
     CaptureDestination& GetFirst() { return m_shots.front().destination; }
-    void RemoveFirst() { m_shots.pop_front(); }
+    void RemoveFirst();
     void Clear() { m_shots.clear(); }
 
 private:
@@ -43,6 +47,6 @@ private:
     std::uint64_t m_pause = 0;
     // At once, as a pasted one.
     bool m_wasPut = false;
-    // The one before that which stands there now.
+    // The last whole one before that which stands there now, or that one itself once it has counted.
     std::string m_formerName;
 };

@@ -13,7 +13,7 @@
 #include "Win/Source/preview/tools/mouse_drag.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
-#include "Win/Source/tools/adjustment_window.h"
+#include "Win/Source/tools/tool_window.h"
 #include "Win/Source/tools/typed_number_hold.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/scanner/scanner_scsi.h"
@@ -168,7 +168,7 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
     const BackStatus previous = m_deviceWatch.SetStatus(status);
     m_shotNames->Follow(Companions::GetDestination());
-    if (!IsUserInAMove(kWithinText)) CAdjustmentWindow::NoteWholeText();
+    if (!IsUserInAMove(kWithinText)) CToolWindow::NoteWholeText();
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
     if (status == BackStatus::kImageWaiting) {
         const std::int32_t waiting = LookForShots();

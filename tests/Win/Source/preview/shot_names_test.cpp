@@ -103,7 +103,12 @@ public:
             if (index > 0 && Roll(0, 20) == 0) m_clock.Advance(5000);
             m_story += texts[index] + ", ";
             m_text = texts[index];
+            const bool isGivenUp = way == kGivenUp && index + 1 == texts.size();
+            if (isGivenUp) {
+                EXPECT_EQ(m_names.GetFormerName(), m_text) << m_story;
+            }
             m_names.Look({{}, m_text}, CountWaiting());
+            if (isGivenUp) m_names.Finish();
         }
         m_name = texts.back();
     }
