@@ -1,6 +1,5 @@
 // The back's display, its remote mode, its sensors and its clock.
 #include <cmath>
-#include <utility>
 
 #include "engine/camera/camera.h"
 #include "engine/camera/pages/bank_pages.h"
@@ -10,10 +9,12 @@
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/camera/protocol/vendor_opcodes.h"
 #include "engine/foundation/devices/exposure_codes.h"
+#include "engine/imagemodel/preferences/preferences.h"
 
 namespace {
 
 constexpr std::uint32_t kFirstFirmwareWithDisplaySetup = 130;
+constexpr std::uint32_t kIsoMayNotHaveArrived = 0;
 
 // The scale has been through floats, which may leave it a hair below its whole number.
 std::uint32_t ToDisplay(float scale) {
@@ -53,29 +54,32 @@ BackResult CCameraBackProtocol::WriteDisplayPage() {
         page.Set(page.kISO, ToDisplay(*scale));
     if (status) page.Set(page.kAdapter, status->GetAdapter());
     const BackResult result = WriteModePage(page);
-    std::optional<std::uint32_t>& iso = m_isoOfDisplays[GetSerialNumber()];
-    iso.reset();
-    if (result == BackResult::kOK) iso = page.Get(page.kISO);
+    NoteIsoOfDisplay(result == BackResult::kOK ? page.Get(page.kISO) : kIsoMayNotHaveArrived);
     return result;
 }
 
-void CCameraBackProtocol::RememberIsoOfDisplay(std::uint32_t serial, float iso) {
-    m_isoOfDisplays.try_emplace(serial, ToDisplay(iso));
+std::optional<std::uint32_t> CCameraBackProtocol::GetKnownIsoOfDisplay() const {
+    const CPreferences* const preferences = m_camera ? m_camera->GetPreferences() : nullptr;
+    return preferences ? preferences->GetIsoOfDisplay(GetSerialNumber()) : std::nullopt;
+}
+
+void CCameraBackProtocol::NoteIsoOfDisplay(std::uint32_t iso) {
+    if (m_camera && m_camera->GetPreferences())
+        m_camera->GetPreferences()->SetIsoOfDisplay(GetSerialNumber(), iso);
 }
 
 bool CCameraBackProtocol::HasDisplayOtherIso() const {
-    const auto known = m_isoOfDisplays.find(GetSerialNumber());
+    const std::optional<std::uint32_t> known = GetKnownIsoOfDisplay();
     const std::optional<float> scale = m_camera ? m_camera->GetChosenExposureScale() : std::nullopt;
-    return Is(BackType::kBank) && known != m_isoOfDisplays.end() && scale &&
-           known->second != ToDisplay(*scale);
+    return Is(BackType::kBank) && known && scale && *known != ToDisplay(*scale);
 }
 
 // The host may have chosen another one while it couldn't tell the display. Only an ISO that the display
 // hasn't got from the host was chosen there.
 void CCameraBackProtocol::TakeIsoOfDisplay(std::uint32_t iso) {
-    const auto [known, isFirst] = m_isoOfDisplays.try_emplace(GetSerialNumber());
-    const std::optional<std::uint32_t> former = std::exchange(known->second, iso);
-    if (isFirst || (former && former != iso)) m_camera->SetExposureScale(iso);
+    const std::optional<std::uint32_t> former = GetKnownIsoOfDisplay();
+    NoteIsoOfDisplay(iso);
+    if (former != kIsoMayNotHaveArrived && former != iso) m_camera->SetExposureScale(iso);
 }
 
 BackResult CCameraBackProtocol::ReadDisplaySettings() {

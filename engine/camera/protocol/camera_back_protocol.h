@@ -6,7 +6,6 @@
 #include <array>
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -343,8 +342,6 @@ public:
 
     BackResult UpdateDisplaySetup();
     BackResult ReadDisplaySettings();
-    // What its display got in the last session.
-    void RememberIsoOfDisplay(std::uint32_t serial, float iso);
     // The host's didn't reach it.
     bool HasDisplayOtherIso() const;
     BackResult RefreshCameraSettings(std::uint32_t releaseDelay);
@@ -537,6 +534,9 @@ private:
     bool HasAuxPort() const { return Is(BackType::kOld) && (HasFirmware(5018, 5026) || HasFirmware(6091)); }
 
     BackResult WriteDisplayPage();
+    // As last read or written; see CPreferences::GetIsoOfDisplay.
+    std::optional<std::uint32_t> GetKnownIsoOfDisplay() const;
+    void NoteIsoOfDisplay(std::uint32_t iso);
     void TakeIsoOfDisplay(std::uint32_t iso);
     void TakeDisplaySettings(const CModePageDisplaySetup& page);
     BackResult SetupOldLiveVideo(CLiveVideoParams& params);
@@ -553,8 +553,6 @@ private:
     Body m_Body;
     DigitalBody m_digitalBody;
     bool m_remoteMode = false;
-    // By the serial number of the back, as last read or written. Null when it may not have arrived.
-    std::map<std::uint32_t, std::optional<std::uint32_t>> m_isoOfDisplays;
     std::int16_t m_lastTemperature = 28;
 
     CCommandTrace m_trace;

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -56,6 +57,8 @@ struct PreferenceValues {
     std::array<std::int16_t, 25> flashDelays = DefaultFlashDelays();
     CBackSettings ofBack;
     std::vector<CBackSettings> ofOtherBacks;
+    // By the serial number of the back.
+    std::map<std::int32_t, std::int32_t> isoOfDisplays;
     std::int32_t liveVideoAperture = 9;
     bool controlCamera = true;
     bool saveProcessedData = false;

@@ -104,6 +104,24 @@ void ReadNewerChoices(CKeyCoder& coder, PreferenceValues& values) {
         values.flashDelays[n] = static_cast<std::int16_t>(delays[n]);
 }
 
+// Each back's serial number, and its ISO.
+void WriteIsoOfDisplays(CKeyCoder& coder, const PreferenceValues& values) {
+    if (values.isoOfDisplays.empty()) return;
+    std::vector<std::int32_t> pairs;
+    for (const auto& [back, iso] : values.isoOfDisplays)
+        pairs.insert(pairs.end(), {back, iso});
+    coder.WriteLongArray("ISOsOfDisplays", pairs.data(), static_cast<std::int32_t>(pairs.size()));
+}
+
+void ReadIsoOfDisplays(CKeyCoder& coder, PreferenceValues& values) {
+    std::int32_t count = 0;
+    coder.ReadLongArray("ISOsOfDisplays", nullptr, count);
+    std::vector<std::int32_t> pairs(static_cast<std::size_t>(std::max(count, 0)));
+    if (!pairs.empty()) coder.ReadLongArray("ISOsOfDisplays", pairs.data(), count);
+    for (std::size_t n = 1; n < pairs.size(); n += 2)
+        values.isoOfDisplays[pairs[n - 1]] = pairs[n];
+}
+
 }  // namespace
 
 CPreferences::CPreferences()
@@ -270,6 +288,7 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
         coder.WriteLong("WhiteBalanceBack", static_cast<std::int32_t>(values.ofBack.back));
         WriteRecords<CBackSettings>(coder, "OtherWhiteBalances", values.ofOtherBacks);
     }
+    WriteIsoOfDisplays(coder, values);
     WriteSetAside(coder);
 }
 
@@ -346,6 +365,7 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     ReadNewerChoices(coder, values);
     values.ofBack.back = static_cast<std::uint32_t>(coder.ReadLong("WhiteBalanceBack"));
     ReadList(coder, "OtherWhiteBalances", values.ofOtherBacks);
+    ReadIsoOfDisplays(coder, values);
     ReadSetAside(coder);
 }
 
@@ -430,6 +450,16 @@ bool CPreferences::UseSettingsOfBack(std::uint32_t back) {
     }
     current.back = back;
     return isAnother;
+}
+
+std::optional<std::uint32_t> CPreferences::GetIsoOfDisplay(std::uint32_t back) const {
+    const auto known = m_values.isoOfDisplays.find(static_cast<std::int32_t>(back));
+    if (known == m_values.isoOfDisplays.end()) return std::nullopt;
+    return static_cast<std::uint32_t>(known->second);
+}
+
+void CPreferences::SetIsoOfDisplay(std::uint32_t back, std::uint32_t iso) {
+    m_values.isoOfDisplays[static_cast<std::int32_t>(back)] = static_cast<std::int32_t>(iso);
 }
 
 void CPreferences::GetNeutralGains(float& red, float& green, float& blue) const {

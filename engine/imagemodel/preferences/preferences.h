@@ -124,6 +124,10 @@ public:
     // before.
     bool UseSettingsOfBack(std::uint32_t back);
     std::uint32_t GetBackOfSettings() const { return m_values.ofBack.back; }
+    // What the back's own display had last, also in an earlier session: nothing for a new back, 0 while the
+    // ISO that was sent may not have arrived.
+    std::optional<std::uint32_t> GetIsoOfDisplay(std::uint32_t back) const;
+    void SetIsoOfDisplay(std::uint32_t back, std::uint32_t iso);
     void GetNeutralGains(float& red, float& green, float& blue) const;
     void SetNeutralGains(float red, float green, float blue) { m_values.ofBack.gains = {red, green, blue}; }
     std::int16_t GetColorTemperature() const { return m_values.ofBack.colorTemperature; }

@@ -1483,6 +1483,58 @@ TEST_F(CameraJourney, WhatIsChosenWithoutTheBackIsItsNextExposure) {
     });
 }
 
+TEST_F(CameraJourney, TheISOChosenBeforeTheBackIsUsedIsTheNextPicturesInALaterSessionToo) {
+    const auto connect = [this](std::uint32_t isoOfDisplay) {
+        Connect([this, isoOfDisplay](SimulatedDevices& devices) {
+            devices.Attach<CSimulatedScanner>();
+            AttachBack(devices);
+            dynamic_cast<CSimulatedBankBack&>(*m_back).SetIso(isoOfDisplay);
+        });
+    };
+    const auto useBack = [this](User& user) {
+        ChooseDevice(user, "Camera back");
+        WaitForBack(user);
+        user.WaitUntil([] { return !Flow().GetCamera()->GetProtocol()->HasUnreadSettings(); });
+        user.WaitUntilIdle();
+        return std::pair(GetImageDescription()->GetISO(),
+                         dynamic_cast<CSimulatedBankBack&>(*m_back).GetIso());
+    };
+    connect(100);
+    Run([&](User& user) {
+        EXPECT_EQ(useBack(user), std::pair(100.0f, 100u)) << "a new back's own";
+        Press(user, kCaptureButton);
+        ChooseDevice(user, "Film scanner");
+    });
+    Run([&](User& user) {
+        ASSERT_FALSE(Form().IsCameraMode());
+        user.Do([] { Form().ShowImage(Form().GetThumbnailHandler()->GetImage(0)->GetFileSpec()); });
+        WaitForPicture(user);
+        user.Choose("Window > Exposure");
+        user.Select(user.Control(user.WaitForWindow("Exposure"), 1302), "200");
+    });
+    Run([&](User& user) { EXPECT_EQ(useBack(user), std::pair(200.0f, 200u)); });
+    connect(50);
+    Run([&](User& user) {
+        EXPECT_EQ(useBack(user), std::pair(50.0f, 50u)) << "chosen at the back meanwhile";
+    });
+}
+
+TEST_F(CameraJourney, ABackThatIsSwitchedOnAfterTheStartIsUsed) {
+    Run([&](User& user) { WaitForBack(user); });
+    Connect([this](SimulatedDevices& devices) {
+        AttachBack(devices);
+        m_back->Unplug();
+    });
+    Run([&](User& user) {
+        EXPECT_FALSE(Form().IsCameraInUse());
+        m_back->Plug();
+        AnnounceDeviceChange(user);
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        EXPECT_TRUE(View().HasImage());
+    });
+}
+
 TEST_F(CameraJourney, TheBodyOfAnOldBackGetsWhatIsShownAlsoWhenItWasAway) {
     Connect([this](SimulatedDevices& devices) {
         m_back = &devices.Attach<CSimulatedOldBack>(BackSetup{.stored = {}});

@@ -128,9 +128,6 @@ void CPreviewWindow::ReadSettingsOfBack() {
 // What is chosen while there is no back.
 void CPreviewWindow::KeepExposureForBack() {
     const CImageDescription& description = *GetImageDescription();
-    // The first look is before anybody could choose one.
-    m_pCamera->GetProtocol()->RememberIsoOfDisplay(GetApp()->GetPreferences()->GetBackOfSettings(),
-                                                   description.GetISO());
     m_pCamera->SetShutterIndexCode(description.GetExposure());
     m_pCamera->SetApertureCode(description.GetAperture());
     if (m_pCamera->GetChosenExposureScale() != description.GetISO())
