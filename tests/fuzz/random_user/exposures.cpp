@@ -1,7 +1,7 @@
-// A seeded studio with several camera backs on one cable. The photographer, a remote client, setups, Undo and
-// the backs' own displays set exposures, and cables are pulled at any moment. A small model says which
-// shutter time, aperture and ISO each back has to have: each picture must carry it, and the program must show
-// it. See `run` in this folder.
+// A seeded studio with several camera backs on one cable, and a film scanner. The photographer, a remote
+// client, setups, Undo and the backs' own displays set exposures, and cables are pulled at any moment. A
+// small model says which shutter time, aperture and ISO each back has to have: each picture must carry it,
+// and the program must show it. See `run` in this folder.
 #include <filesystem>
 #include <fstream>
 
@@ -19,6 +19,7 @@
 #include "simulators/back/bank_back.h"
 #include "simulators/back/edition_back.h"
 #include "simulators/back/old_back.h"
+#include "simulators/scanner/simulated_scanner.h"
 #include "tests/fuzz/random_user/picture_user.h"
 #include "tests/support/remote_client.h"
 
@@ -26,8 +27,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr int kStarts = 2;
-constexpr int kDeedsOfStart = 25;
+constexpr int kStarts = 3;
+constexpr int kDeedsOfStart = 17;
 
 // In the codes of the description.
 struct Exposure {
@@ -192,7 +193,10 @@ private:
     void TurnIsoDial() {
         auto* back = dynamic_cast<CSimulatedBankBack*>(m_current->device.get());
         if (!back) return;
-        Now().iso = 50 << Roll(4);
+        // Turning it to what the display has anyway would be no choice.
+        do
+            Now().iso = 50 << Roll(4);
+        while (static_cast<int>(back->GetIso()) == Now().iso);
         std::cerr << "   at the back " << Now() << '\n';
         back->SetIso(Now().iso);
     }
@@ -219,6 +223,24 @@ private:
             WorkWithoutBack();
         }
         Plug(m_backs[Roll(static_cast<int>(m_backs.size()))]);
+    }
+    void UseScanner() {
+        ChooseDevice(*m_user, "Film scanner");
+        ComeFromScanner();
+    }
+    // What is chosen for an older picture meanwhile holds for the back, too.
+    void ComeFromScanner() {
+        const std::vector<fs::path> files = ListFiles();
+        const int work = files.empty() ? 0 : Roll(4);
+        if (work > 0) {
+            m_user->Do([&] { Form().ShowImage(SpecOf(files.back())); });
+            WaitForPicture(*m_user);
+        }
+        if (work == 1) ChooseExposure();
+        if (work == 2) ChooseOwnSetup();
+        if (work == 3) TurnIsoDial();
+        Now().iso = std::min(Now().iso, m_current->GetHighestIso());
+        ChooseDevice(*m_user, "Camera back");
     }
 
     // ---- The client
@@ -286,9 +308,14 @@ private:
         m_user->WaitUntil([this] {
             return Form().IsCameraInUse() && Form().CanCapture() &&
                    Flow().GetCamera()->GetProtocol()->GetSerialNumber() == m_current->device->GetSerial() &&
-                   !Flow().GetCamera()->GetProtocol()->HasUnreadSettings();
+                   !Flow().GetCamera()->GetProtocol()->HasUnreadSettings() && HasDisplayItsIso();
         });
         WaitForPicture(*m_user);
+    }
+    // It may have missed the last one, or have a client's.
+    bool HasDisplayItsIso() const {
+        auto* bank = dynamic_cast<CSimulatedBankBack*>(m_current->device.get());
+        return !bank || !m_current->exposure || static_cast<int>(bank->GetIso()) == m_current->exposure->iso;
     }
     void WatchLight(const Back& back) {
         back.device->SetShotFilter([this](const Shot& shot, auto&&...) {
@@ -389,6 +416,7 @@ const RandomStudio::Deed RandomStudio::kDeeds[] = {
     {"pull the cable", &RandomStudio::PullCable},
     {"exchange the back", &RandomStudio::ExchangeBack},
     {"exchange the back", &RandomStudio::ExchangeBack},
+    {"use the scanner meanwhile", &RandomStudio::UseScanner},
     {"shoot for a client", &RandomStudio::ShootForClient},
     {"pull the cable in a client's shot", &RandomStudio::PullCableInClientsShot},
 };
@@ -426,12 +454,13 @@ void RandomStudio::ReadNotes() {
     for (Back& back : m_backs) {
         bool isKnown = false;
         Exposure exposure;
-        std::uint32_t microseconds = 0, aperture = 0;
-        notes >> isKnown >> exposure.shutter >> exposure.aperture >> exposure.iso >> microseconds >> aperture;
+        std::uint32_t microseconds = 0, aperture = 0, isoOfDisplay = 0;
+        notes >> isKnown >> exposure.shutter >> exposure.aperture >> exposure.iso >> microseconds >>
+            aperture >> isoOfDisplay;
         if (!isKnown) continue;
         back.exposure = exposure;
         back.device->SetShutterAndAperture(microseconds, aperture);
-        if (auto* bank = dynamic_cast<CSimulatedBankBack*>(back.device.get())) bank->SetIso(exposure.iso);
+        if (auto* bank = dynamic_cast<CSimulatedBankBack*>(back.device.get())) bank->SetIso(isoOfDisplay);
     }
     m_current = &m_backs[current];
 }
@@ -442,8 +471,10 @@ void RandomStudio::WriteNotes() {
     for (const Back& back : m_backs) {
         const Exposure exposure = back.exposure.value_or(Exposure());
         const SimulatedBody body = back.device->GetBody();
+        auto* bank = dynamic_cast<CSimulatedBankBack*>(back.device.get());
         notes << back.exposure.has_value() << ' ' << exposure.shutter << ' ' << exposure.aperture << ' '
-              << exposure.iso << ' ' << body.shutterMicroseconds << ' ' << body.aperture << '\n';
+              << exposure.iso << ' ' << body.shutterMicroseconds << ' ' << body.aperture << ' '
+              << (bank ? bank->GetIso() : 0) << '\n';
     }
 }
 
@@ -460,6 +491,7 @@ void RandomStudio::MakeBacks(SimulatedDevices& bus) {
     ReadNotes();
     auto& cable = bus.Attach<Cable>(m_current->device);
     m_cable = &cable;
+    bus.Attach<CSimulatedScanner>();
 }
 
 void RandomStudio::Work(User& user, int start) {
@@ -472,6 +504,8 @@ void RandomStudio::Work(User& user, int start) {
     });
     for (const Back& back : m_backs)
         WatchLight(back);
+    m_user->WaitUntilIdle();
+    if (!Form().IsCameraMode()) ComeFromScanner();
     WaitForBack();
     if (start == 0) {
         PrepareBack(user, false);
@@ -492,6 +526,7 @@ void RandomStudio::Work(User& user, int start) {
     // Some were still being developed when the next exposure was chosen.
     for (const auto& [file, exposure] : m_taken)
         ExpectStated(file, exposure);
+    if (Roll(2)) ChooseDevice(user, "Film scanner");
     WriteNotes();
 }
 
