@@ -496,7 +496,7 @@ private:
     void SelectSlot(std::int32_t slot, std::uint32_t id, bool held);
     void CheckSelectedSlot();
     bool DiscardSlot(std::int32_t slot, std::uint32_t id);
-    void GiveUpUnansweredShot();
+    std::uint32_t FindUnansweredShot();
     BackResult SendFileCommand(std::int32_t command, std::uint32_t length, BackFile file);
 
     BackResult WriteOldShotSettings(BackShot kind);

@@ -105,11 +105,7 @@ BackResult CCameraBackProtocol::WriteBankShotSettings(BackShot kind, const ShotR
         if (const BackResult result = WriteModePage(page); result != BackResult::kOK) return result;
         m_digitalBody.pending = false;
     }
-    const BackResult result =
-        SetArmImage(m_imageByteCount, request.firstArmFlag, request.secondArmFlag, request.index);
-    // A single shot is a picture all the same.
-    if (result == BackResult::kFailed && kind != BackShot::kSingle) GiveUpUnansweredShot();
-    return result;
+    return SetArmImage(m_imageByteCount, request.firstArmFlag, request.secondArmFlag, request.index);
 }
 
 BackResult CCameraBackProtocol::WriteEditionShotSettings(BackShot kind) {

@@ -220,20 +220,23 @@ BackResult CCameraBackProtocol::SetArmImage(std::uint32_t address, bool firstFla
             static_cast<std::uint8_t>((firstFlag ? 1 : 0) | (secondFlag ? 2 : 0))};
     WriteBigEndian(cdb, 3, 3, address);
     cdb[8] = reply.size();
-    if (SendVendorCommand(cdb, reply) != BackResult::kOK && m_lastStatus != ScsiStatus::Busy)
-        return BackResult::kFailed;
+    const bool isAnswered =
+        SendVendorCommand(cdb, reply) == BackResult::kOK || m_lastStatus == ScsiStatus::Busy;
+    const std::uint32_t id = isAnswered ? ReadLittleEndian(reply, 0, 4) : FindUnansweredShot();
+    if (!isAnswered && id == 0) return BackResult::kFailed;
     std::fill(m_imageIds.begin() + idIndex, m_imageIds.end(), 0);
-    m_imageIds[idIndex] = ReadLittleEndian(reply, 0, 4);
-    m_unwantedIds.push_back(m_imageIds[idIndex]);
+    m_imageIds[idIndex] = id;
+    m_unwantedIds.push_back(id);
     return BackResult::kOK;
 }
 
-// The back may be taking it, though its answer with the number was lost.
-void CCameraBackProtocol::GiveUpUnansweredShot() {
+// The back may be taking it, though its answer with the number was lost. 0 if it isn't.
+std::uint32_t CCameraBackProtocol::FindUnansweredShot() {
     const auto page = ReadMemoryPage();
-    if (!page) return;
-    for (const Slot& slot : page->GetSlots())
-        if (slot.state == SlotState::kFilling) m_unwantedIds.push_back(slot.id.image);
+    const std::int32_t slot = !page ? -1 : FindOldestSlot(*page, [this](const Slot& each) {
+        return each.state == SlotState::kFilling && std::ranges::count(m_unwantedIds, each.id.image) == 0;
+    });
+    return slot < 0 ? 0 : page->GetSlot(slot).id.image;
 }
 
 BackResult CCameraBackProtocol::ArmEditionBack() {

@@ -733,6 +733,24 @@ TEST_F(RemoteJourney, AClientGetsAPictureOfItsOwnBesideThoseOfThePhotographer) {
     });
 }
 
+// The back takes it all the same. Nobody has released anything at the camera.
+TEST_F(RemoteJourney, AClientGetsItsShotThoughTheNumberOfItWasLostOnTheWay) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        constexpr std::uint8_t arm = 0xE1;
+        for (const EEventType shot : {kSingleShot, kMultiShot}) {
+            m_back->Inject({.kind = Fault::Kind::ShortAnswer, .opcode = arm});
+            ExpectSuccess(client->Ask(shot, IntoShoot(GetEventName(shot))));
+            EXPECT_TRUE(m_back->HasFaultStruck());
+        }
+        EXPECT_EQ(ListShoot().size(), 2U);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+        user.WaitUntil([&] { return std::chrono::steady_clock::now() > end; });
+        EXPECT_THAT(ListQvx(HostInHome("Pictures/Scratchpad")), testing::IsEmpty());
+    });
+}
+
 TEST_F(RemoteJourney, AClientShootsWhileAPictureOfThePhotographerHasNoRoomOnTheDisk) {
     Run([&](User& user) {
         StartServer(user);
