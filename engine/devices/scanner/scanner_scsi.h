@@ -217,7 +217,7 @@ public:
     void OpenWhiteCalibrationFile(WhiteSet set);
     const COpticsTable& GetOpticsTable() const { return m_calibration.GetOptics(); }
     // The scanner learns of it with StoreCalibration.
-    void SetOpticsTable(const COpticsTable& optics) { m_calibration.GetOptics() = optics; }
+    void SetOpticsTable(const COpticsTable& optics);
 
     // --- Service calibrations (calibration/scanner_scsi_runs.cpp) ---
 

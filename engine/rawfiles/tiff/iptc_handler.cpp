@@ -90,6 +90,11 @@ void CIPTCHandler::AddTag(const CTagIPTC& tag) {
     m_Tags.push_back(tag);
 }
 
+void CIPTCHandler::AddTagsOf(const CIPTCHandler& other) {
+    for (const CTagIPTC& tag : other.m_Tags)
+        if (!tag.GetText().empty()) AddTag(tag);
+}
+
 bool CIPTCHandler::RemoveDataSet(std::uint8_t dataSet) {
     const auto found = std::ranges::find(m_Tags, dataSet, &CTagIPTC::GetDataSet);
     if (found == m_Tags.end()) return false;

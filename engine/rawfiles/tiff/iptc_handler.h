@@ -48,6 +48,8 @@ class CIPTCHandler {
 public:
     // Keywords come together, each once; any other data set takes the place of the one before.
     void AddTag(const CTagIPTC& tag);
+    // All that say something.
+    void AddTagsOf(const CIPTCHandler& other);
     // Removes the first one. False when there is none.
     bool RemoveDataSet(std::uint8_t dataSet);
     // An empty one of the application record when there is none.

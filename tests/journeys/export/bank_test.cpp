@@ -526,7 +526,12 @@ TEST_F(BankJourney, APictureWhoseFileWasTakenAwayStaysInTheBack) {
 TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
     Attach<CSimulatedBankBack>({{"L1"}});
     std::filesystem::create_directory(HostInHome("card"));
-    const std::vector<std::uint8_t> bytes = MakeEditionRawFile(8, 4);
+    const std::vector<std::uint8_t> bytes = MakeEditionRawFile(8, 4, [](EditionDirectories directories) {
+        CIPTCHandler texts;
+        texts.AddTag({CTagIPTC::kApplicationRecord, CTagIPTC::kCaption, "The mayor's speech"});
+        texts.AddTag({CTagIPTC::kApplicationRecord, CTagIPTC::kKeywords, "town hall"});
+        texts.Write(directories.first);
+    });
     std::ofstream(HostInHome("card/L1.DNG")) << std::string(bytes.begin(), bytes.end());
     Run([&](User& user) {
         CThumbnailHandlerPC& bank = OpenBank(user);
@@ -534,6 +539,9 @@ TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
         user.WaitUntil([&] { return List(bank) == Names{"L1.DNG"}; });
         SelectOnly(bank, {"L1.DNG"});
         Transfer(user, "All", true);
+        CRawImageFile loaded(InFolder("L 0001.qvx"));
+        EXPECT_EQ(loaded.GetIPTCTag(CTagIPTC::kCaption).GetText(), "The mayor's speech");
+        EXPECT_EQ(loaded.GetIPTCTag(CTagIPTC::kKeywords).GetText(), "town hall");
         EXPECT_EQ(CRawImageFile(InFolder("L 0001.qvx")).GetRawSampleCount(), 200U);
         EXPECT_THAT(ListDisk(HostInHome("card")), IsEmpty());
         EXPECT_EQ(CountStored(), 1U);

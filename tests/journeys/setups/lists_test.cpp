@@ -293,6 +293,30 @@ TEST_F(BatchJourney, AScannerThatIsSwitchedOffAndOnBeforeTheLinesDeliversNoFrame
     });
 }
 
+TEST_F(BatchJourney, AFrameIsKnownAgainAfterTheMotorPositionsWerePutRight) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        const COpticsTable right = GetDeviceScanner()->GetOpticsTable();
+        COpticsTable wrong = right;
+        for (std::int32_t key = 0; key < kFormatKeyCount; ++key) {
+            const OpticsRow row = right.GetRow(key);
+            wrong.SetRow(key, {row.focus / 10, row.zoom, row.value});
+        }
+        const auto store = [&](const COpticsTable& optics) {
+            user.Do([&] {
+                GetDeviceScanner()->SetOpticsTable(optics);
+                EXPECT_TRUE(GetDeviceScanner()->StoreCalibration());
+            });
+        };
+        store(wrong);
+        user.ExpectBox("");
+        SaveAs(user, "wrong.tif");
+        store(right);
+        SaveAs(user, "sharp.tif");
+        EXPECT_TRUE(FileOrFolderExists(InHome("sharp.tif")));
+    });
+}
+
 TEST_F(BatchJourney, AFileThatComesDuringTheRunIsNotReplaced) {
     Run([&](User& user) {
         for (const char* name : {"first.tif", "second.tif"})

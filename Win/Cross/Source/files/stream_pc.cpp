@@ -1,6 +1,11 @@
 #include "Win/Cross/Source/files/stream_pc.h"
 
+#include <chrono>
+#include <future>
+#include <utility>
+
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "common/scope_exit.h"
 #include "engine/foundation/streams/temporary_file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/known_folders.h"
@@ -9,6 +14,9 @@
 namespace {
 
 constexpr char kTemporaryName[] = "QZTemp";
+constexpr std::chrono::milliseconds kPauseOfService{20};
+
+thread_local std::function<void()> s_serveDuringFlush;
 
 std::unique_ptr<CFile> OpenScratchFile(const CString& folder) {
     auto file = std::make_unique<CScratchFile>();
@@ -70,7 +78,15 @@ std::int64_t CStreamPC::GetSize() {
 }
 
 void CStreamPC::Flush() {
-    if (m_file) m_file->Flush();
+    if (!m_file) return;
+    // What is served may flush another file.
+    const std::function<void()> serve = std::exchange(s_serveDuringFlush, nullptr);
+    if (!serve) return m_file->Flush();
+    const ScopeExit restore([&] { s_serveDuringFlush = serve; });
+    std::future<void> flushed = std::async(std::launch::async, [this] { m_file->Flush(); });
+    while (flushed.wait_for(kPauseOfService) != std::future_status::ready)
+        serve();
+    flushed.get();
 }
 
 void CStreamPC::SetLength(std::int64_t length) {
@@ -79,6 +95,13 @@ void CStreamPC::SetLength(std::int64_t length) {
 
 CFileSpec CStreamPC::GetFileSpec() const {
     return m_file ? MakeFileSpec(m_file->GetFilePath()) : CFileSpec();
+}
+
+CServiceDuringFlush::CServiceDuringFlush(std::function<void()> serve)
+    : m_former(std::exchange(s_serveDuringFlush, std::move(serve))) {}
+
+CServiceDuringFlush::~CServiceDuringFlush() {
+    s_serveDuringFlush = std::move(m_former);
 }
 
 void SetMemoryStreamLength(CStream* stream, std::int64_t length) {

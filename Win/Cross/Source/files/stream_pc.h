@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "engine/foundation/streams/file_spec.h"
@@ -33,6 +34,19 @@ private:
     void OpenFile(const CString& path, bool readOnly);
 
     std::unique_ptr<CFile> m_file;
+};
+
+// While it exists, the thread that has made it calls the function again and again as long as a slow disk
+// takes what a stream flushes: a photographer goes on typing and shooting meanwhile.
+class CServiceDuringFlush {
+public:
+    explicit CServiceDuringFlush(std::function<void()> serve);
+    ~CServiceDuringFlush();
+    CServiceDuringFlush(const CServiceDuringFlush&) = delete;
+    CServiceDuringFlush& operator=(const CServiceDuringFlush&) = delete;
+
+private:
+    std::function<void()> m_former;
 };
 
 // Cuts or extends a stream on a file in memory; leaves all others alone.

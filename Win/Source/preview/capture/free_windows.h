@@ -2,6 +2,7 @@
 
 #include <deque>
 
+#include "Win/Cross/Source/files/stream_pc.h"
 #include "platform/window/input_block.h"
 
 // A camera may wait a minute for the flash. Meanwhile the user goes on with the windows that leave the
@@ -18,4 +19,5 @@ public:
 
 private:
     std::deque<CInputBlock> m_blocks;
+    const CServiceDuringFlush m_service{&CFreeWindows::Serve};
 };

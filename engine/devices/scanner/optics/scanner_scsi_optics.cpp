@@ -346,6 +346,12 @@ ScanStatus CScannerSCSI::CalibrateOptics(CProgress* progress, FrameCategory cate
     return OpticsRun(*this, category, key, transmission, fixedWindows).Run();
 }
 
+void CScannerSCSI::SetOpticsTable(const COpticsTable& optics) {
+    m_calibration.GetOptics() = optics;
+    // The lens stands where the former table wanted it.
+    m_opticResolution = 0;
+}
+
 void CScannerSCSI::FillDefaultTables(FrameCategory category) {
     m_calibration.FillDefaultTables(category);
 }

@@ -4,8 +4,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/stream_pc.h"
@@ -17,6 +20,15 @@
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+
+// In milliseconds.
+static std::atomic<int> s_diskDelay = 0;
+
+// Takes the place of the system's.
+extern "C" int fdatasync(int file) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(s_diskDelay));
+    return fsync(file);
+}
 
 namespace {
 
@@ -224,6 +236,27 @@ TEST_F(StreamFactoryPC, AnswersNothingForADamagedArchive) {
     stream->WriteInt32(5000);
     stream->Seek(0);
     EXPECT_EQ(gStreamFactory->CreateKeyCoder(stream.get(), 0), nullptr);
+}
+
+TEST(StreamPC, ServesTheUserWhileASlowDiskTakesAFile) {
+    TemporaryFolder folder;
+    CStreamPC stream(MakeFileSpec(folder.Program("slow.bin")));
+    stream.Write("raw", 3);
+    int count = 0;
+    s_diskDelay = 200;
+    {
+        const CServiceDuringFlush service([&] {
+            ++count;
+            // What is stored there isn't served in turn.
+            stream.Flush();
+        });
+        stream.Flush();
+    }
+    EXPECT_GE(count, 1);
+    const int served = count;
+    stream.Flush();
+    s_diskDelay = 0;
+    EXPECT_EQ(count, served);
 }
 
 }  // namespace
