@@ -276,7 +276,10 @@ private:
 
 bool CThumbnailHandler::TransferFromImageBank(const TransferOptions& options, CProgress& progress) {
     CThumbnailHandler* folder = m_pCaptureFlow ? m_pCaptureFlow->GetThumbnailHandler() : nullptr;
-    if (!folder || folder == this || !m_pCaptureFlow->GetCamera() || ListsAnotherBack()) return false;
+    if (!folder || folder == this || !m_pCaptureFlow->GetCamera()) return false;
+    // A card's files are there whichever back is.
+    const auto isInBack = [](const auto& image) { return image->GetFileKind() == RawFileKind::kBackImage; };
+    if (ListsAnotherBack() && std::ranges::any_of(m_FullList, isInBack)) return false;
     const std::shared_ptr<void> hold = HoldPreview();
     progress.Start(1000, "Loading images...");
     const bool transferred = BankTransfer(*this, options, progress).Run();

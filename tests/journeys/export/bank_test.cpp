@@ -538,6 +538,10 @@ TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
         user.Do([&] { Import().SwitchToFolder(InHome("card") + "\\", true); });
         user.WaitUntil([&] { return List(bank) == Names{"L1.DNG"}; });
         SelectOnly(bank, {"L1.DNG"});
+        // A colleague's, of which the card knows nothing.
+        user.Do([&] { m_back->BecomeAnother(4711); });
+        user.WaitUntil([] { return !Form().IsCameraInUse(); });
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
         Transfer(user, "All", true);
         CRawImageFile loaded(InFolder("L 0001.qvx"));
         EXPECT_EQ(loaded.GetIPTCTag(CTagIPTC::kCaption).GetText(), "The mayor's speech");
