@@ -11,6 +11,15 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
+// Each conversion asks for the room on the disk when it is under way.
+struct RenamingFactory : CStreamFactoryPC {
+    double GetFreeSpace(const CFileSpec& spec) override {
+        if (rename) std::exchange(rename, nullptr)();
+        return CStreamFactoryPC::GetFreeSpace(spec);
+    }
+    std::function<void()> rename;
+};
+
 class SaveTaskTest : public FlowFixture {
 protected:
     // The size of a picture and the strongest colour in its upper left quarter.
@@ -387,13 +396,6 @@ TEST_F(SaveTaskTest, AWaitingJobReplacesOnlyTheFileThatWasThere) {
 }
 
 TEST_F(SaveTaskTest, NoFileGetsThePictureThatTookItsSourcesNameMeanwhile) {
-    struct RenamingFactory : CStreamFactoryPC {
-        double GetFreeSpace(const CFileSpec& spec) override {
-            if (rename) std::exchange(rename, nullptr)();
-            return CStreamFactoryPC::GetFreeSpace(spec);
-        }
-        std::function<void()> rename;
-    };
     const CFileSpec source = Scan();
     TestCapture later;
     later.source.SetDateTime(CDateTime(2006, 1, 2, 3, 4, 5));
@@ -411,13 +413,6 @@ TEST_F(SaveTaskTest, NoFileGetsThePictureThatTookItsSourcesNameMeanwhile) {
 
 // By another program, which tells nobody.
 TEST_F(SaveTaskTest, AJobFindsItsPictureUnderTheNameThatItGotMeanwhile) {
-    struct RenamingFactory : CStreamFactoryPC {
-        double GetFreeSpace(const CFileSpec& spec) override {
-            if (rename) std::exchange(rename, nullptr)();
-            return CStreamFactoryPC::GetFreeSpace(spec);
-        }
-        std::function<void()> rename;
-    };
     const CFileSpec running = Scan();
     const CFileSpec waiting = Scan();
     {
