@@ -102,7 +102,7 @@ std::int32_t CCamera::CountWaitingPictures() {
 std::optional<std::int32_t> CCamera::CountPicturesMeanwhile(bool isFetching) {
     if (GetBackType() != BackType::kBank) return std::nullopt;
     if (!isFetching) {
-        if (m_pProtocol->IsReading()) return std::nullopt;
+        if (!GetTransport() || m_pProtocol->IsReading()) return std::nullopt;
         const ScopeExit restore = LimitPatience(*GetTransport());
         return m_pProtocol->CountReleasedImages();
     }

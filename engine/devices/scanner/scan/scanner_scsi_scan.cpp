@@ -30,7 +30,7 @@ StartedScan CScannerSCSI::StartScan(const ScanRequest& request) {
 
     const ScanStatus status = m_link.HasFailed() ? ScanStatus::kCancelled : SetUpScan(request);
     // It knows nothing of the place, the focus and the window, and would deliver some picture.
-    const bool hasRestarted = m_hasRestarted || GetTransport()->MayHaveRestarted();
+    const bool hasRestarted = m_hasRestarted || (GetTransport() && GetTransport()->MayHaveRestarted());
     if (hasRestarted && !m_link.HasFailed()) m_link.Lose();
     const bool hasFailed = m_link.HasFailed();
     if (hasFailed) {
