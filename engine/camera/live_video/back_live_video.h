@@ -29,7 +29,8 @@ public:
 
     bool IsOn() const { return m_isOn; }
     bool SwitchOn();
-    void SwitchOff();
+    // False when the body may still have the video's aperture.
+    bool SwitchOff();
     // Released at the camera since the start. The back has room for a few of them only.
     bool HasNewPicture() const;
     void StopLiveTransfer();

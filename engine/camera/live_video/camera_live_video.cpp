@@ -48,7 +48,7 @@ bool CCamera::SwitchLiveVideoOn(const CPlanesLease&) {
 }
 
 void CCamera::SwitchLiveVideoOff() {
-    m_liveVideo->SwitchOff();
+    if (!m_liveVideo->SwitchOff()) SetFlag(kOwesExposure);
 }
 
 LiveFrame CCamera::ReadLiveFrame(const CPlanesLease& planes, bool detail, std::uint8_t* output,

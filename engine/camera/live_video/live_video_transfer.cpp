@@ -21,7 +21,7 @@ std::uint8_t* CBackLiveVideo::PixelWriter::PutPixel(std::uint8_t* destination, s
 }
 
 bool CBackLiveVideo::SwitchOn() {
-    SwitchOff();
+    (void)SwitchOff();
     m_nLastFrameTicks.reset();
     // The video would make an old back forget what was just taken at the camera.
     if (IsBackSimulated() || (m_camera.IsOldBack() && m_camera.HasPictureOfCamera())) return false;
@@ -36,13 +36,12 @@ bool CBackLiveVideo::HasNewPicture() const {
            m_camera.CountWaitingPictures() > m_picturesAtStart;
 }
 
-void CBackLiveVideo::SwitchOff() {
-    if (m_isOn) {
-        StopLiveTransfer();
-        (void)GetBack().StartLiveVideo(false);
-        (void)GetBack().SetAperture(m_camera.GetAperture(), true);
-    }
-    m_isOn = m_fillsSecondHalf = false;
+bool CBackLiveVideo::SwitchOff() {
+    m_fillsSecondHalf = false;
+    if (!std::exchange(m_isOn, false)) return true;
+    StopLiveTransfer();
+    (void)GetBack().StartLiveVideo(false);
+    return GetBack().SetAperture(m_camera.GetAperture(), true) == BackResult::kOK && GetBack().IsIdle();
 }
 
 void CBackLiveVideo::StopLiveTransfer() {

@@ -553,6 +553,29 @@ TEST_F(LiveJourney, ShotsAtTheCameraArriveAtOnceAndEndTheVideo) {
     });
 }
 
+TEST_F(LiveJourney, ACaptureAfterTheVideoHasTheChosenApertureThoughTheBackDidNotAnswerAtItsEnd) {
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        constexpr std::int32_t f11 = 15;
+        user.Do([] {
+            GetImageDescription()->SetAperture(f11);
+            Flow().GetCamera()->SetAperture(f11);
+        });
+        const CWnd& window = StartLive(user);
+        constexpr std::uint8_t readPage = 0x5A;
+        m_back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readPage});
+        user.Do([] { Flow().GetCamera()->SwitchLiveVideoOff(); });
+        m_back->ClearFaults();
+        user.Do([&] { const_cast<CWnd&>(window).SendMessage(WM_CLOSE); });
+        user.WaitUntil([] { return Form().CanCapture(); });
+        int aperture = 0;
+        m_back->SetShotFilter([&](Shot&, const SimulatedBody& body, auto&&...) { aperture = body.aperture; });
+        Press(user, kCaptureButton);
+        m_back->SetShotFilter({});
+        EXPECT_NEAR(aperture, 110, 4);
+    });
+}
+
 TEST_F(LiveJourney, EndsWithAMessageWhenTheBackIsUnpluggedOrExchanged) {
     ConnectBack<CSimulatedBankBack>();
     Run([&](User& user) {
