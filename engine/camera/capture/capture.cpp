@@ -72,7 +72,9 @@ bool CCamera::PrepareCapture(const CPlanesLease& planes, CaptureType type) {
         PrepareCalibrations(nullptr);
         if (IsOldBack() && !HasBlackReference()) ReinstallBlackFile();
     }
-    if (CanCapture(type)) (void)m_pProtocol->SendCaptureMode(IsSeries(type) ? 2 : 1);
+    if (!CanCapture(type)) return true;
+    GiveOwedSettings();
+    (void)m_pProtocol->SendCaptureMode(IsSeries(type) ? 2 : 1);
     return true;
 }
 

@@ -346,6 +346,33 @@ static void KeepOrderOfOwned(const NativeWindow& clicked) {
     }
 }
 
+// How long the desktop may take to bring up another window. Meanwhile Qt may know of no active one.
+constexpr std::uint32_t kLongestChange = 300;
+
+static bool IsInText(const QWidget& window) {
+    const QWidget* field = window.focusWidget();
+    return field && field->inputMethodQuery(Qt::ImEnabled).toBool();
+}
+
+// Who comes back from another program by the keyboard or the taskbar is offered the main window alone, though
+// the text that was left half typed is in one that it owns.
+static void ReturnToText(HWND activated, HWND left) {
+    constexpr int longestClick = 60;
+    const auto isStillMeant = [=, start = GetTickCount64()] {
+        const NativeWindow* main = NativeWindow::Find(activated);
+        const NativeWindow* window = NativeWindow::Find(left);
+        const std::optional<UserPress> press = GetLastPress();
+        return main && main->m_widget->isActiveWindow() && window && window->m_enabled &&
+               Owns(main, window) && IsInText(*window->m_widget) && !(press && press->time >= start) &&
+               !QueryMouseButtons().value_or(Qt::NoButton);
+    };
+    if (!isStillMeant()) return;
+    // The press that has brought it up comes after that.
+    QTimer::singleShot(longestClick, qApp, [=] {
+        if (isStillMeant()) ActivateNativeWindow(left);
+    });
+}
+
 void NativeWindow::ActivationChanged(bool active) {
     if (active && !m_enabled && ActivateInstead()) return;
     if (active && QueryMouseButtons().value_or(Qt::NoButton)) KeepOrderOfOwned(*this);
@@ -362,7 +389,10 @@ void NativeWindow::ActivationChanged(bool active) {
             Qt::QueuedConnection);
     }
     static HWND former = nullptr;
+    static std::uint64_t changed = 0;
     const HWND other = std::exchange(former, active ? nullptr : m_handle);
+    const std::uint64_t now = GetTickCount64();
+    if (now - std::exchange(changed, now) > kLongestChange && active) ReturnToText(m_handle, other);
     if (active) BringToFront(m_handle);
     const UINT state = !active                                           ? WA_INACTIVE
                        : QGuiApplication::mouseButtons() != Qt::NoButton ? WA_CLICKACTIVE
@@ -374,9 +404,6 @@ void NativeWindow::ActivationChanged(bool active) {
 const std::vector<HWND>& TopLevelWindows() {
     return Windows().topLevel;
 }
-
-// How long the desktop may take to bring up another window. Meanwhile Qt may know of no active one.
-constexpr std::uint32_t kLongestChange = 300;
 
 // When a window of ours went that the user worked in. The desktop may have chosen any other one since.
 static std::uint64_t s_wayBack = 0;

@@ -563,10 +563,11 @@ TEST_F(LiveJourney, ACaptureAfterTheVideoHasTheChosenApertureThoughTheBackDidNot
         });
         const CWnd& window = StartLive(user);
         constexpr std::uint8_t readPage = 0x5A;
-        m_back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readPage});
-        user.Do([] { Flow().GetCamera()->SwitchLiveVideoOff(); });
-        m_back->ClearFaults();
-        user.Do([&] { const_cast<CWnd&>(window).SendMessage(WM_CLOSE); });
+        user.Do([&] {
+            m_back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readPage});
+            const_cast<CWnd&>(window).SendMessage(WM_CLOSE);
+            m_back->ClearFaults();
+        });
         user.WaitUntil([] { return Form().CanCapture(); });
         int aperture = 0;
         m_back->SetShotFilter([&](Shot&, const SimulatedBody& body, auto&&...) { aperture = body.aperture; });

@@ -441,6 +441,26 @@ TEST_F(ModalDialogTest, AWindowWhoseWorkEndsStaysInFrontOfTheOthers) {
     busy.DestroyWindow();
 }
 
+TEST_F(ModalDialogTest, ATextThatWasLeftForAnotherProgramGoesOnUnlessTheOwnerIsClicked) {
+    CWnd tool;
+    tool.CreateEx(0, "Dialog", "Tool", WS_POPUP | WS_CAPTION, CRect(0, 0, 90, 50), &m_owner);
+    CEdit name;
+    name.Create(WS_CHILD | WS_VISIBLE, CRect(5, 5, 80, 25), &tool, 7);
+    tool.ShowWindow(SW_SHOW);
+    name.SetFocus();
+    for (const bool isClicked : {false, true}) {
+        SetActiveWindowAtOnce(NativeWindow::WidgetOf(&tool));
+        QTest::qWait(10);
+        SetActiveWindowAtOnce(nullptr);
+        QTest::qWait(350);
+        SetActiveWindowAtOnce(NativeWindow::WidgetOf(&m_owner));
+        if (isClicked) QTest::mouseClick(NativeWindow::WidgetOf(&m_owner), Qt::LeftButton);
+        QTest::qWait(150);
+        EXPECT_EQ(CWnd::GetActiveWindow(), isClicked ? &m_owner : &tool);
+    }
+    tool.DestroyWindow();
+}
+
 TEST_F(ModalDialogTest, ReturnPressesTheButtonThatHasTheFocus) {
     FrameDialog dialog;
     EXPECT_EQ(RunModal(dialog,
