@@ -316,6 +316,10 @@ void CDlgToolBatchScan::OnScan() {
         run.Run();
     }
     ShowEntries();
+    // Whoever has closed the window during the run would not learn why a frame is missing.
+    const auto hasFailed = [](const auto& entry) { return entry->GetState() == BatchState::Failed; };
+    if (!IsAppQuitting() && !IsWindowVisible() && std::ranges::any_of(m_entries, hasFailed))
+        ShowWindow(SW_SHOWNA);
 }
 
 void CDlgToolBatchScan::OnStop() {

@@ -105,6 +105,8 @@ public:
     // model.
     bool IsPictureOfConnectedBack() const;
     bool IsPictureOfOtherModel() const;
+    // One of the same model counts, too.
+    bool IsPictureOfOtherBack() const;
     // Replaces the device manager, searches again and brings the form into line with the result.
     void ReInititializeDeviceManager(bool keepCurrent);
     void ShowDeviceList();

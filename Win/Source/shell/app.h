@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -198,6 +199,7 @@ private:
     static bool ConfirmStoppingTasks(CCaptureFlow& flow);
     void WriteApplicationVersion();
     void SaveSettings();
+    void KeepChoices(const CPreviewWindow& form);
     void FreeObjects();
 
     void OnRenameDamagedFiles();
@@ -207,6 +209,8 @@ private:
     bool m_hasStartTrace = false;
     int m_nIdleDepth = 0;
     std::uint32_t m_dwLastIdleTick = 0;
+    // Folder and name of new images, the setup, and the shown picture, when the preferences were last kept.
+    std::array<std::string, 4> m_keptChoices;
     bool m_zapSettings = false;
     bool m_exitDone = false;
     bool m_importIsClosed = true;

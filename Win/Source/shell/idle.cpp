@@ -67,6 +67,7 @@ void CApp::DoPeriodicWork(CPreviewWindow& form) {
     form.HandleDeviceStatus(form.PollDeviceStatus());
     if (!IsAppQuitting()) Companions::FollowImage();
     if (!IsAppQuitting() && !IsModalDialogOpen()) LookAfterThumbnailWindows();
+    if (!IsAppQuitting()) KeepChoices(form);
     if (!IsAppQuitting() && !flow.IsIdle()) m_pMainFrame->RequestIdleIn(kWorkingMilliseconds);
 }
 

@@ -589,7 +589,8 @@ private:
 
     const std::unique_ptr<ShownPicture> m_pShown;
     CFileSpec m_LoadedImageSpec;
-    CFileSpec m_lastCapture;
+    // That of each back, by its serial number.
+    std::map<std::uint32_t, CFileSpec> m_lastCaptures;
     CFileSpec m_profileOfOpenedFile;
     CFileSpec m_FrameSpec;
     std::int32_t m_placeAfterSlides = 0;

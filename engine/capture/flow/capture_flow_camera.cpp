@@ -364,7 +364,7 @@ bool CCaptureFlow::ShowNewCapture(const CPlanesLease& planes, const CapturePoint
     capture->SetId(m_captures.MakeId());
     m_nDisplayState = DisplayState::kCapture;
     m_bHasCapture = m_bCurrentUnprocessed = true;
-    m_lastCapture = file;
+    m_lastCaptures[m_pCamera->GetBackVersions().serial] = file;
     m_bScanImage = false;
     if (file.IsTempFile()) m_captures.Add(capture);
 

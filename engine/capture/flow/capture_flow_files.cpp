@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -115,13 +116,16 @@ bool CCaptureFlow::LoadPicture(CRawImageFile& file) {
     m_LoadedImageSpec = file.GetFileSpec();
     m_bTemporary = m_bScanImage = false;
     // It tells of the present light, also when another picture has been looked at meanwhile.
-    m_bHasCapture = m_LoadedImageSpec.IsEqual(m_lastCapture);
+    m_bHasCapture = std::ranges::any_of(std::views::values(m_lastCaptures), [&](const CFileSpec& last) {
+        return m_LoadedImageSpec.IsEqual(last);
+    });
     return true;
 }
 
 void CCaptureFlow::OnFileRenamed(const CFileSpec& from, const CFileSpec& to) {
     FollowRename(*m_pTaskManager, from, to);
-    if (m_lastCapture.IsEqual(from)) m_lastCapture = to;
+    for (CFileSpec& last : std::views::values(m_lastCaptures))
+        if (last.IsEqual(from)) last = to;
     m_pShown->FollowRename(from, to);
 }
 

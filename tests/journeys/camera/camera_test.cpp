@@ -1372,10 +1372,11 @@ TEST_F(CameraJourney, EachBackKeepsItsExposureAndBeginsUpright) {
         user.WaitUntil([] { return CountCaptures() == 2; });
         WaitForPicture(user);
         EXPECT_EQ(GetImageDescription()->GetISO(), 200);
-        CRawImageFile file(Flow().GetCurrentImageSpec());
+        const CFileSpec own = Flow().GetCurrentImageSpec();
+        CRawImageFile file(own);
         EXPECT_EQ(file.ReadSourceInfo()->GetCaptureInfo()->m_nExposureIndex, 200);
 
-        // Nor does it get the crop of another one's picture that is shown.
+        // Nor does it get the crop of another one's picture that is shown, or its white balance.
         ChooseDevice(user, "Skarnvold 6190", kDeviceModel);
         Press(user, kCaptureButton);
         CropToChart(user, PlaceOnSensor);
@@ -1384,6 +1385,23 @@ TEST_F(CameraJourney, EachBackKeepsItsExposureAndBeginsUpright) {
         user.Do([&] { EXPECT_TRUE(Form().ShowImage(cropped)); });
         WaitForPicture(user);
         ASSERT_TRUE(GetImageDescription()->HasCrop());
+        const auto getGainsOfNext = [] {
+            NeutralGains gains{};
+            GetApp()->GetPreferences()->GetNeutralGains(gains[0], gains[1], gains[2]);
+            return gains;
+        };
+        const NeutralGains gains = getGainsOfNext();
+        for (const CFileSpec& picture : {cropped, own}) {
+            user.Do([&] { EXPECT_TRUE(Form().ShowImage(picture)); });
+            WaitForPicture(user);
+            Press(user, kNeutralPicker);
+            user.Click(View(), ToView(PlaceOnSensor(GetChartPatch(0).centre)));
+            WaitForPicture(user);
+            EXPECT_NE(Flow().GetCurrentNeutralGains(), gains);
+            EXPECT_EQ(getGainsOfNext() == gains, picture.IsEqual(cropped));
+        }
+        user.Do([&] { EXPECT_TRUE(Form().ShowImage(cropped)); });
+        WaitForPicture(user);
         Press(user, kCaptureButton);
         EXPECT_FALSE(GetImageDescription()->HasCrop());
         user.Do([&] { EXPECT_TRUE(Form().ShowImage(cropped)); });

@@ -321,10 +321,15 @@ TEST_F(BatchJourney, AFileThatComesDuringTheRunIsNotReplaced) {
     Run([&](User& user) {
         for (const char* name : {"first.tif", "second.tif"})
             Add(user, name);
-        Push(user, OpenBatch(user), "Scan");
+        CWnd& window = OpenBatch(user);
+        Push(user, window, "Scan");
         user.WaitUntil([&] { return States(user).front() != "Waiting"; });
         WriteOlderFile("first.tif");
         WriteOlderFile("second.tif");
+        // It comes back to tell what is missing.
+        user.Do([&] { window.SendMessage(WM_CLOSE); });
+        EXPECT_FALSE(window.IsWindowVisible());
+        user.WaitUntil([&] { return window.IsWindowVisible(); });
         WaitForPicture(user);
         EXPECT_THAT(States(user),
                     ElementsAre("The file cannot be written", "Another file has this name by now"));

@@ -4,10 +4,14 @@
 #include <QSessionManager>
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/browser/window/icon_window.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
@@ -133,6 +137,28 @@ TEST_F(SessionEnd, TheEndOfTheDisplayIsNoCrashAndLosesNothing) {
     EXPECT_NONFATAL_FAILURE(Run(loseDisplay), "exit code");
     EXPECT_FALSE(FileOrFolderExists(InHome(".config/LumiVista/QZLogs/qzbomblog.txt")));
     Run([&](User&) { EXPECT_EQ(GetStoredContrast(), 41); });
+}
+
+TEST_F(SessionEnd, AfterAPowerCutNewPicturesGoOnInTheirFolderUnderTheirName) {
+    const auto getBrowser = [] { return GetApp()->GetBrowserWindow()->GetIconViewer(); };
+    const auto losePower = [&](User& user) {
+        std::filesystem::create_directory(HostInHome("Beta"));
+        user.Do([&] {
+            Form().GetThumbnailHandler()->ShowFolder(MakeFileSpec(InHome("Beta") + "\\"));
+            getBrowser()->SetNewImageName("Lighthouse");
+        });
+        user.WaitUntil([&] {
+            std::ifstream file(HostInHome(".config/LumiVista/Pref.xml"));
+            const std::string text(std::istreambuf_iterator<char>(file), {});
+            return text.find("Beta") != text.npos && text.find("Lighthouse") != text.npos;
+        });
+        user.Do([] { raise(SIGKILL); });
+    };
+    EXPECT_NONFATAL_FAILURE(Run(losePower), "signal 9");
+    Run([&](User&) {
+        EXPECT_EQ(getBrowser()->GetNewImageName(), "Lighthouse");
+        EXPECT_TRUE(getBrowser()->GetLocation().IsEqual(MakeFileSpec(InHome("Beta") + "\\")));
+    });
 }
 
 // The tasks that it asks about go on meanwhile, and with the last one there is nothing left to ask.

@@ -16,6 +16,7 @@ public:
 
     // Writes what the archive holds, once and for all: it doesn't save itself any more.
     bool WriteToFile(const CString& path);
+    const std::string& GetText() { return m_document.GetDoc(); }
 
     // Logs every key in "xmllog.txt".
     static void SetXmlLog(bool on);

@@ -1,8 +1,10 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 
+#include <chrono>
 #include <cstdlib>
 #include <sstream>
 
+#include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/whole_file.h"
 #include "Win/Cross/Source/settings/key_coder_pc.h"
@@ -126,7 +128,24 @@ std::unique_ptr<CStream> CPreferencesPC::OpenFramesPrefStream() {
     return OpenRecord(FramesPath());
 }
 
+void CPreferencesPC::KeepPreferences() {
+    if (m_keeping.valid() && m_keeping.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    CKeyCoderPC coder("", CKeyCoderPC::Mode::Write);
+    WriteTagged(coder);
+    if (m_keptText == coder.GetText()) return;
+    m_keptText = coder.GetText();
+    m_keeping = std::async(std::launch::async, [path = GetPrefPath(true), text = m_keptText] {
+        try {
+            WriteWholeFile(path, text);
+        } catch (const CFileException&) {
+            DebugLog(kDebugLogAlways, "The preferences could not be kept.");
+        }
+    });
+}
+
 bool CPreferencesPC::SavePreferences() {
+    if (m_keeping.valid()) m_keeping.wait();
+    m_keptText.clear();
     const bool framesSaved = SaveFrames();
     const bool binarySaved = SaveBinary();
     // Shows its failure itself: what goes wrong is told once.

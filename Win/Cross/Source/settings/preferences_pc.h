@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <future>
 #include <memory>
 #include <string>
 #include <vector>
@@ -24,6 +25,9 @@ public:
 
     // True when all files were written. One that was not keeps its former contents.
     bool SavePreferences();
+    // For a program that comes to a sudden end. Writes "Pref.xml" beside the user's work, if it has changed, and
+    // tells of no failure.
+    void KeepPreferences();
     bool SaveFrames();
     // Before others are saved in place of frames that could not be read.
     void KeepDamagedFrames();
@@ -117,6 +121,8 @@ private:
     void WriteLocations(std::int32_t kind);
 
     bool m_keyedFileMissing = false;
+    std::string m_keptText;
+    std::future<void> m_keeping;
     bool m_cropMaskTransparency = true;
     CString m_prefsRootFolder;
     CString m_batchPresetsRootFolder;

@@ -160,6 +160,11 @@ void CIconWindow::RestoreViewSettings() {
 }
 
 void CIconWindow::SaveState() const {
+    NoteState();
+    if (GetIconViewer() && !m_isImport) m_viewer->SaveTopLeftIcon();
+}
+
+void CIconWindow::NoteState() const {
     if (!GetIconViewer()) return;
     CPreferencesPC& preferences = *GetApp()->GetPreferences();
     const auto size = static_cast<std::int32_t>(m_viewer->GetIconSize());
@@ -176,7 +181,6 @@ void CIconWindow::SaveState() const {
     preferences.SetSortByApproval(m_viewer->IsApprovalSortChecked());
     preferences.SetIconFileName(m_viewer->GetNewImageName().String());
     preferences.SetIconFolder(m_viewer->GetLocation());
-    m_viewer->SaveTopLeftIcon();
 }
 
 // --- The window ---

@@ -39,6 +39,8 @@ public:
     void ShowCropFrames();
     // Into the preferences.
     void SaveState() const;
+    // All but the place in the list, which has a file of its own.
+    void NoteState() const;
     // Those that work on the selection while this window is active, in place of the preview's image.
     static bool IsSelectionCommand(UINT id);
 

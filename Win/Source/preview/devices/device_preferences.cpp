@@ -122,6 +122,13 @@ bool CPreviewWindow::IsPictureOfOtherModel() const {
            capture->m_nModelCode != model;
 }
 
+bool CPreviewWindow::IsPictureOfOtherBack() const {
+    const std::optional<CSourceInfo> source = ReadSourceOfShownCapture();
+    const CRawCaptureInfo* const capture = source ? source->GetCaptureInfo() : nullptr;
+    return IsPictureOfOtherModel() ||
+           (capture && capture->m_nBackSerial != 0 && !m_pCaptureFlow->IsOfConnectedBack(*source));
+}
+
 void CPreviewWindow::RememberCurrentDevice() {
     const CHWInterface* transport = GetCurrentDevice() ? GetCurrentDevice()->GetTransport() : nullptr;
     if (transport && transport->GetDeviceID().GetUnit() < kFirstVirtualUnit)

@@ -137,7 +137,8 @@ void CPreview::Neutralize(const NeutralizeState& request, bool withGains) {
     const CCaptureFlow* flow = m_pPreviewWindow ? m_pPreviewWindow->GetCaptureFlow() : nullptr;
     if (!flow || !flow->IsCaptureShown() || m_bRestoringState) return;
     NeutralizeState state = request;
-    state.storeAsDefault = flow->IsImageJustTaken() && m_pPreviewWindow->IsBackOfImageConnected();
+    state.storeAsDefault = flow->IsImageJustTaken() && m_pPreviewWindow->IsBackOfImageConnected() &&
+                           !m_pPreviewWindow->IsPictureOfOtherBack();
     state.detectChart = IsAltKeyDown();
     CCameraNeutralCommand change(nullptr, nullptr, -1);
     change.SetState(state);

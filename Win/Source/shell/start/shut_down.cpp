@@ -17,6 +17,7 @@
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/batch/dlg_tool_batch_scan.h"
 #include "Win/Source/browser/properties/qvx_info_window.h"
+#include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/diagnostics/module_check.h"
@@ -26,6 +27,7 @@
 #include "Win/Source/preview/capture/next_capture.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/remote/server_dialog.h"
@@ -37,6 +39,7 @@
 #include "Win/Source/shell/start/single_instance.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "Win/Source/tools/live_video/live_video_window.h"
 #include "common/clock.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
@@ -248,6 +251,21 @@ void CApp::StoreWork() try {
     SaveSettings();
 } catch (const std::exception& failure) {
     DebugLog(kDebugLogAlways, "Not everything was stored: %s", failure.what());
+}
+
+// After a crash or a power cut the next pictures go on where these are.
+void CApp::KeepChoices(const CPreviewWindow& form) {
+    constexpr std::uint64_t pauseInText = 1500;
+    const CLiveVideoWindow* live = CLiveVideoWindow::Get();
+    // Live video and clients have settings of their own.
+    const bool areUsers = !IsRemoteRequestRunning() && !(live && live->IsWindowVisible());
+    if (!areUsers || form.IsOperationRunning() || IsModalDialogOpen() || IsUserInAMove(pauseInText)) return;
+    for (const CIconWindow* window : GetThumbnailWindows())
+        window->NoteState();
+    const std::array choices{m_pPreferences->GetIconFolder().GetFullPath(), m_pPreferences->GetIconFileName(),
+                             m_pPreferences->GetCurrentSetup(),
+                             form.GetCaptureFlow()->GetCurrentImageSpec().GetFullPath()};
+    if (std::exchange(m_keptChoices, choices) != choices) m_pPreferences->KeepPreferences();
 }
 
 bool CApp::IsEndUnwelcome() {
