@@ -29,12 +29,14 @@ void CDlgToolBatchScan::FillPresetCombo(std::int32_t selectedId) {
         if (preset->id == selectedId) selectedItem = item;
     }
     combo.SetCurSel(selectedItem);
+    m_shownPreset = GetPresetId();
     UpdateButtons();
 }
 
 // The binary presets of older versions are listed, but give no entries.
 void CDlgToolBatchScan::OnPresetChosen() {
-    if (CBusyLock::IsBusy() || !ConfirmDropping(this)) return FillPresetCombo(-1);
+    if (CBusyLock::IsBusy() || !(m_isPreset || ConfirmDropping(this))) return FillPresetCombo(-1);
+    m_shownPreset = GetPresetId();
     BatchList entries;
     const bool wasRead = m_presets.LoadPreset(GetPresetId(), [&](CKeyCoder* archive, CStream*) {
         if (archive) entries = ReadBatchList(*archive);
@@ -48,6 +50,11 @@ void CDlgToolBatchScan::OnPresetChosen() {
         ShowErrorMessage(GetLocalizedString("The preset cannot be read.", 62001));
     }
     ShowEntries();
+}
+
+// The same one is chosen again for the next film. Another one brings a notice of its own.
+void CDlgToolBatchScan::OnPresetConfirmed() {
+    if (m_shownPreset != -1 && GetPresetId() == m_shownPreset) OnPresetChosen();
 }
 
 void CDlgToolBatchScan::OnSavePreset() try {

@@ -84,6 +84,7 @@ const MessageMap& CDlgToolBatchScan::GetMessageMap() const {
                                     On::Clicked(kRemove, &Window::OnRemove),
                                     On::Clicked(kClear, &Window::OnClear),
                                     On::Control(CBN_SELCHANGE, kPresets, &Window::OnPresetChosen),
+                                    On::Control(CBN_SELENDOK, kPresets, &Window::OnPresetConfirmed),
                                     On::Clicked(kSavePreset, &Window::OnSavePreset),
                                     On::Clicked(kDeletePreset, &Window::OnDeletePreset),
                                     On::Control(EN_KILLFOCUS, kPosition, &Window::OnPositionEntered),
@@ -272,8 +273,11 @@ void CDlgToolBatchScan::OnRemove() {
 }
 
 bool CDlgToolBatchScan::HasUnsavedFrames() const {
-    const auto isDone = [](const auto& entry) { return entry->GetState() == BatchState::Done; };
-    return !m_isPreset && !std::ranges::all_of(m_entries, isDone);
+    const auto areAll = [this](BatchState state) {
+        return std::ranges::all_of(m_entries, [&](const auto& entry) { return entry->GetState() == state; });
+    };
+    // A preset keeps the frames, but not how far a run has come.
+    return !areAll(BatchState::Done) && !(m_isPreset && areAll(BatchState::Waiting));
 }
 
 bool CDlgToolBatchScan::ConfirmDropping(CWnd* owner) const {
@@ -286,7 +290,7 @@ bool CDlgToolBatchScan::ConfirmDropping(CWnd* owner) const {
 }
 
 void CDlgToolBatchScan::OnClear() {
-    if (CBusyLock::IsBusy() || !ConfirmDropping(this)) return;
+    if (CBusyLock::IsBusy() || !(m_isPreset || ConfirmDropping(this))) return;
     m_entries.clear();
     FillPresetCombo(-1);
     ShowEntries();

@@ -60,12 +60,15 @@ private:
     std::int32_t GetPresetId() const;
     void FillPresetCombo(std::int32_t selectedId);
     void OnPresetChosen();
+    void OnPresetConfirmed();
     void OnSavePreset();
     void OnDeletePreset();
 
     BatchList m_entries;
     // They are a preset's.
     bool m_isPreset = false;
+    // That the list of presets shows; -1 for none.
+    std::int32_t m_shownPreset = -1;
     // Typed since the selected row was chosen.
     bool m_hasNewPosition = false;
     CSetupHandlerBatchPC m_presets;

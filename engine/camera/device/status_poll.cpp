@@ -100,6 +100,11 @@ std::int32_t CCamera::CountWaitingPictures() {
 }
 
 std::optional<std::int32_t> CCamera::CountPicturesMeanwhile(bool isFetching) {
+    if (IsOldBack() && GetTransport() && !m_pProtocol->IsReading()) {
+        if (!isFetching) m_pProtocol->ForgetFetchedImage();
+        const ScopeExit restore = LimitPatience(*GetTransport());
+        return m_pProtocol->CountReleasedImages();
+    }
     if (GetBackType() != BackType::kBank) return std::nullopt;
     if (!isFetching) {
         if (!GetTransport() || m_pProtocol->IsReading()) return std::nullopt;

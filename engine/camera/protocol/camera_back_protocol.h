@@ -229,7 +229,10 @@ public:
     // back tells it with each part, and null stands for nothing new since the last call.
     std::optional<std::int32_t> TakeImageCount();
     // The next fetch begins.
-    void ForgetFetchedImage() { m_fetchedImage.reset(); }
+    void ForgetFetchedImage() {
+        m_fetchedImage.reset();
+        m_hasGivenOldImage = false;
+    }
     void DiscardStoredImages();
     // Has the status announce a picture that was taken at the camera and waits in a bank back, after shots
     // have ended its announcement. Frees what is left of these shots. Null when the back doesn't tell, or is
@@ -474,6 +477,7 @@ private:
                              const std::function<bool()>& hasEnded);
     BackResult ReadBusyStatus(bool& busy);
     BackResult PollOldStatus(std::uint32_t minimumInterval);
+    bool IsOldBackIdle();
     BackResult GetOldStatus(std::uint32_t minimumInterval, BackStatusReport& report);
     BackResult GetShortOldStatus(BackStatusReport& report);
     void DecodeOldStatus(BackStatusReport& report) const;
@@ -590,6 +594,8 @@ private:
     // Told since the last TakeImageCount().
     bool m_isImageCountNew = false;
     std::optional<std::uint32_t> m_fetchedImage;
+    // An old back doesn't count what it has handed over.
+    bool m_hasGivenOldImage = false;
     bool m_isFetchedImageThere = false;
     // Of the host's own shots and of fetched pictures. What is left of these only takes up a bank back's
     // slots.

@@ -59,6 +59,7 @@ BackResult CCameraBackProtocol::ReadOldImageData(std::span<std::uint8_t> buffer,
     result = Finish(result, kChunkTimeOut);
     m_nTransferState = TransferState::kNone;
     const BackResult closed = SendNumberedCommand(kOldEndImage);
+    m_hasGivenOldImage |= closed == BackResult::kOK;
     // The last status still counts this image.
     m_statusPoll.Clear();
     return result == BackResult::kOK ? closed : result;

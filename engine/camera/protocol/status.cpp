@@ -268,6 +268,12 @@ BackResult CCameraBackProtocol::PollOldStatus(std::uint32_t minimumInterval) {
     return BackResult::kOK;
 }
 
+bool CCameraBackProtocol::IsOldBackIdle() {
+    if (!HasFirmware(6000) || PollOldStatus(0) != BackResult::kOK) return false;
+    const bool isShotOver = m_oldStatus[5] == 3 || m_oldStatus[5] == 4;
+    return (m_oldStatus[0] & 0x0F) == kOldIdle && isShotOver;
+}
+
 BackResult CCameraBackProtocol::GetOldStatus(std::uint32_t minimumInterval, BackStatusReport& report) {
     if (Is(BackType::kOld) && HasFirmware(6000) && PollOldStatus(minimumInterval) == BackResult::kOK) {
         const int state = m_oldStatus[0] & 0x0F;

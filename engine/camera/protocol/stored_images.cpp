@@ -106,6 +106,9 @@ std::int32_t CCameraBackProtocol::CountStoredImages() {
 }
 
 std::optional<std::int32_t> CCameraBackProtocol::CountReleasedImages() {
+    // One that is still being stored isn't counted.
+    if (Is(BackType::kOld))
+        return IsOldBackIdle() ? std::optional(m_oldStatus[4] + (m_hasGivenOldImage ? 1 : 0)) : std::nullopt;
     const auto page = ReadMemoryPage();
     if (!page) return std::nullopt;
     const auto slots = page->GetSlots();

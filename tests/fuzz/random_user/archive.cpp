@@ -532,6 +532,10 @@ void RandomArchivist::ExpectNewSetting(const fs::path& picture, bool isAdded, bo
     // A look that is in the list already isn't stored twice.
     if (isAdded && isDefault && !expected.otherLooks.contains(m_looks[picture]))
         expected.otherLooks.insert(m_looks[picture]);
+    // Another one of its own that the user has chosen is the one that gives way.
+    if (const auto chosen = expected.otherLooks.find(m_looks[picture]);
+        !isAdded && chosen != expected.otherLooks.end())
+        expected.otherLooks.erase(chosen);
     // What the user has changed may be one of them, which the picture then has.
     std::multiset<std::string> kept = now.otherLooks;
     kept.insert(now.look);

@@ -13,6 +13,7 @@
 #include "platform/base/path.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/edition_back.h"
+#include "simulators/back/old_back.h"
 #include "tests/fuzz/random_user/numbered_scene.h"
 
 namespace {
@@ -27,6 +28,7 @@ constexpr int kChildCount = static_cast<int>(std::size(kChildren));
 class RandomClass : public PictureUser {
 protected:
     const bool m_isEditionBack = GetSeed() % 3 == 2;
+    const bool m_isOldBack = GetSeed() % 4 == 3 && !m_isEditionBack;
     void Work(User& user);
 
     CSimulatedBack* m_back = nullptr;
@@ -150,7 +152,7 @@ const RandomClass::Deed RandomClass::kDeeds[] = {
 void RandomClass::Work(User& user) {
     m_user = &user;
     m_random.seed(GetSeed());
-    PrepareBack(user, false);
+    PrepareBack(user, m_isOldBack);
     if (!GetApp()->GetBrowserWindow()->IsWindowVisible()) Choose("Window > Thumbnails");
     TypeNextName();
     for (int round = 0; round < kRounds; ++round) {
@@ -170,6 +172,8 @@ TEST_F(RandomClass, GivesEachChildItsPictures) {
         const BackSetup setup{.stored = {}};
         if (m_isEditionBack)
             m_back = &devices.Attach<CSimulatedEditionBack>(setup);
+        else if (m_isOldBack)
+            m_back = &devices.Attach<CSimulatedOldBack>(setup);
         else
             m_back = &devices.Attach<CSimulatedBankBack>(setup);
     });

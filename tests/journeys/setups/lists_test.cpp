@@ -33,6 +33,7 @@
 namespace {
 
 using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -190,6 +191,10 @@ TEST_F(BatchJourney, APresetComesBackAndItsFilesAreReplacedOnlyWithLeave) {
         EXPECT_TRUE(IsOlderFile("a.tif"));
         for (const char* name : {"other.tif", "b.tif", "c.tif"})
             EXPECT_NEAR(Read(name).resolution, 400, 0.01) << name;
+        // The next film begins anew.
+        EXPECT_THAT(States(user), Each("Done"));
+        user.Select(user.Control(OpenBatch(user), 1008), "Roll");
+        EXPECT_THAT(States(user), Each("Waiting"));
     });
 }
 
@@ -203,6 +208,9 @@ TEST_F(BatchJourney, FramesThatWaitOutliveASessionThatEndsWithoutAsking) {
         Scan(user);
         user.Select(user.Control(Form(), kResolutionCombo), "400");
         Add(user, "waits.tif");
+        // It doesn't tell which ones are done.
+        Push(user, OpenBatch(user), "Save...");
+        Answer(user, "Preset", "Roll");
         ChooseDevice(user, "RT2", kDeviceName);
         user.Do([] { std::exit(1); });
     };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
@@ -82,6 +83,8 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     // A capture that arrives while the dialog is open takes the selection.
     FollowedFiles selected(*this, GetFilesOfScope(JobScope::kSelected));
     const FollowedFiles named(*this, {options.m_ScopeFile});
+    // Nor is it one of "All".
+    const FollowedFiles listed(*this, GetFilesOfScope(JobScope::kAll));
     // It also takes the place of the shown picture, whose settings and gains the user may mean.
     const CFileSpec shown = flow->GetCurrentImageSpec();
     const CCaptureFlow::ShownSettings inUse = flow->CopyShownSettings();
@@ -93,7 +96,13 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     const bool isSelection = options.m_JobScope == JobScope::kSelected;
     if (const auto replaced = selected.DropReplaced(); isSelection && !replaced.empty())
         ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(replaced.front()), MB_ICONERROR);
-    const std::vector<CFileSpec> files = isSelection ? selected.files : GetFilesOfJob(options);
+    std::vector<CFileSpec> files = isSelection ? selected.files : GetFilesOfJob(options);
+    if (!isSelection && options.m_JobScope != JobScope::kNamedFile) {
+        std::set<std::string> paths;
+        for (const CFileSpec& file : listed.files)
+            paths.insert(file.GetFullPath());
+        std::erase_if(files, [&](const CFileSpec& file) { return !paths.contains(file.GetFullPath()); });
+    }
     if (options.m_bApplySetting && !options.m_pSettingSource) options.m_Crop = inUse.crop;
     options.m_bKeepOwnCrops = options.GivesDefaultSetting() && !options.m_bKeepCrop &&
                               !WantsCropForAll(CountOtherCrops(files, options.m_Crop));

@@ -12,6 +12,7 @@
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
@@ -140,6 +141,7 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
     if (!m_pThumbnailHandler->GetCurrentFolder().IsEqual(folder)) m_pThumbnailHandler->ShowFolder(folder);
     RequirePlaceForRawFiles(m_pThumbnailHandler->GetNewImageFileSpec());
     // A run that ends with the program goes on with the same choices, and in the same folder.
+    if (const CIconWindow* browser = GetApp()->GetBrowserWindow()) browser->NoteState();
     GetApp()->GetPreferences()->SetIconFolder(folder);
     GetApp()->GetPreferences()->SavePreferences();
     UpdateAutoFocusCheck();
