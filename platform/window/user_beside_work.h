@@ -17,6 +17,9 @@ void LetUserTypeAlways(const CWnd& field, bool always = true);
 // which then refuses the rest: alone it would be another text.
 void KeepTextFrom(const CWnd& window, HWND field);
 
+// False while another program has the keyboard.
+bool HasKeyboard();
+
 // How often the user has clicked, or pressed a key, in a window that takes no input.
 int CountRefusedInput();
 

@@ -111,6 +111,19 @@ bool CThumbnailHandlerPC::CloseInfoWindow(const CFileSpec& file) {
     return !entry.empty();
 }
 
+void CThumbnailHandlerPC::LeaveInfoWindows() {
+    std::vector<std::pair<std::int32_t, std::string>> keys;
+    for (const auto& [key, window] : m_InfoWindows) {
+        // A card was pulled out, for example. The text is still there to be copied.
+        if (window->HasUnstoredText())
+            window->SetFile(nullptr);
+        else
+            keys.push_back(key);
+    }
+    for (const auto& key : keys)
+        if (const auto entry = m_InfoWindows.extract(key)) Close(entry.mapped());
+}
+
 void CThumbnailHandlerPC::CloseAllInfoWindows() {
     while (!m_InfoWindows.empty())
         Close(m_InfoWindows.extract(m_InfoWindows.begin()).mapped());

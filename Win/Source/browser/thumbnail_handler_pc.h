@@ -107,6 +107,8 @@ public:
     // A window may call this for itself: the object lives until the waiting messages were handled.
     bool CloseInfoWindow(const CFileSpec& file);
     void CloseAllInfoWindows();
+    // Another folder is shown. Those with a text that isn't stored stay.
+    void LeaveInfoWindows();
     // Refills the window and repaints it at once, with its thumbnail.
     bool RefreshInfoWindow(const CFileSpec& file);
     // After the selected files got a new setting: their windows select it, and render their thumbnails anew.

@@ -28,10 +28,16 @@ std::int32_t FindSameLook(CRawImageFile& file, const CImageSetting& setting) {
     return index;
 }
 
-// A setting keeps its name when it changes. Only the mark of a changed setup goes, once that setup was chosen
-// anew.
+std::string DropMark(const std::string& name) {
+    return name.ends_with('+') ? name.substr(0, name.size() - 1) : name;
+}
+
+// A setting keeps its name when it changes. Another setup that was chosen gives it its own, and the mark of a
+// changed setup goes, once that setup was chosen anew.
 std::string NameChangedSetting(CRawImageFile& file, const CImageSetting& stored, CImageData& inUse) {
     const std::string setup = inUse.GetNameOfCopy();
+    const bool isOtherSetup = DropMark(setup) != DropMark(stored.GetName());
+    if (isOtherSetup) return file.MakeUniqueSettingName(setup);
     const bool isSetupAgain = stored.GetName() == setup + '+' && file.MakeUniqueSettingName(setup) == setup;
     return isSetupAgain ? setup : stored.GetName();
 }

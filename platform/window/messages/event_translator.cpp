@@ -717,6 +717,10 @@ void KeepTextFrom(const CWnd& window, HWND field) {
     s_interruption = {window.m_hWnd, field};
 }
 
+bool HasKeyboard() {
+    return QApplication::activeWindow() != nullptr;
+}
+
 int CountRefusedInput() {
     return s_refusedInput;
 }

@@ -355,15 +355,15 @@ static bool IsInText(const QWidget& window) {
 }
 
 // Who comes back from another program by the keyboard or the taskbar is offered the main window alone, though
-// the text that was left half typed is in one that it owns.
+// the text that was left half typed is in another one.
 static void ReturnToText(HWND activated, HWND left) {
     constexpr int longestClick = 60;
     const auto isStillMeant = [=, start = GetTickCount64()] {
         const NativeWindow* main = NativeWindow::Find(activated);
         const NativeWindow* window = NativeWindow::Find(left);
         const std::optional<UserPress> press = GetLastPress();
-        return main && main->m_widget->isActiveWindow() && window && window->m_enabled &&
-               Owns(main, window) && IsInText(*window->m_widget) && !(press && press->time >= start) &&
+        return main && main->m_widget->isActiveWindow() && window && window->m_enabled && !main->m_owner &&
+               !Owns(window, main) && IsInText(*window->m_widget) && !(press && press->time >= start) &&
                !QueryMouseButtons().value_or(Qt::NoButton);
     };
     if (!isStillMeant()) return;

@@ -47,14 +47,15 @@ enum Event {
     kThreeShots,
     kCable,
     kIsoAtBack,
+    kOtherProgram,
     kOlderPicture,
     kOtherWindow,
     kMenuCommand,
     kEventCount
 };
 constexpr const char* kEvents[] = {
-    "nothing",       "a shot",         "three shots",   "a pulled cable", "another ISO at the back",
-    "older picture", "another window", "a menu command"};
+    "nothing",         "a shot",        "three shots",    "a pulled cable", "another ISO at the back",
+    "another program", "older picture", "another window", "a menu command"};
 
 Numbers Read(const CImageDescription& description, const CImageCorrection& correction) {
     return {description.GetZoom(),
@@ -126,6 +127,7 @@ private:
         if (event == kIsoAtBack) {
             if (auto* back = dynamic_cast<CSimulatedBankBack*>(m_back)) back->SetIso(50 << Roll(4));
         }
+        if (event == kOtherProgram) m_user->VisitOtherProgram();
         if (event == kOlderPicture) m_user->Click(m_user->Control(Form(), FormItem::kPreviousImage));
         if (event == kOtherWindow) m_user->Click(Open("Histogram"), {3, 3});
         if (event == kMenuCommand) Choose("View > Fit to Window");
@@ -164,7 +166,7 @@ void RandomNumbers::TypeBesideEvent() {
     const double meant = GetMeant(field, edit, text);
     const auto event = static_cast<Event>(Roll(kEventCount));
     // A person's own commands come after the text.
-    const std::size_t place = event <= kIsoAtBack ? Roll(static_cast<int>(text.size()) + 1) : text.size();
+    const std::size_t place = event <= kOtherProgram ? Roll(static_cast<int>(text.size()) + 1) : text.size();
     const int pause = Roll(3) * 150;
     constexpr int kClearPause = 1000;
     const int lastPause = Roll(3) * kClearPause / 2;
@@ -179,7 +181,7 @@ void RandomNumbers::TypeBesideEvent() {
         if (typed < text.size()) m_user->Type(text.substr(typed, 1));
         Pause(pause);
     }
-    if (event <= kIsoAtBack && Roll(2)) m_user->Press(VK_TAB);
+    if (event <= kOtherProgram && Roll(2)) m_user->Press(VK_TAB);
     if (event == kCable) {
         m_back->Plug();
         m_user->WaitUntil([] { return Form().IsCameraInUse(); });
@@ -207,7 +209,7 @@ void RandomNumbers::TypeBesideEvent() {
     }
     // What was whole before the event belongs to the picture that was shown. Right after the last key, a shot
     // can't know that.
-    if (place == text.size() && (event > kIsoAtBack || lastPause == kClearPause)) {
+    if (place == text.size() && (event > kOtherProgram || lastPause == kClearPause)) {
         EXPECT_TRUE(IsSame(after.at(shown)[field.number], meant))
             << describe(shown) << ": has " << after.at(shown)[field.number] << ", meant " << meant;
     }

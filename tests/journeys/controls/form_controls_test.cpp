@@ -149,6 +149,7 @@ TEST_F(FormControls, AnEmptiedFieldWaitsForItsValueUntilItIsLeft) {
 
 TEST_F(FormControls, DecimalsCanBeTypedAfterAPause) {
     Run([&](User& user) {
+        constexpr WPARAM commitTimer = 1;
         PreviewAndCrop(user);
         user.Click(user.Control(Form(), kWidth));
         user.Press('A', User::kControl);
@@ -157,13 +158,22 @@ TEST_F(FormControls, DecimalsCanBeTypedAfterAPause) {
         } steps[] = {{"3", "3", "1.50"}, {",", "3,", "1.50"}, {"5", "3,5", "1.75"}};
         for (const auto& step : steps) {
             user.Type(step.typed);
-            constexpr WPARAM commitTimer = 1;
             user.Do([] { Form().SendMessage(WM_TIMER, commitTimer); });
             EXPECT_EQ(Text(kWidth), step.shown);
             EXPECT_EQ(Text(kHeight), step.height);
         }
         user.Press(VK_TAB);
         EXPECT_EQ(Text(kWidth), "3.50");
+
+        // 24 is less than there is.
+        user.Click(user.Control(Form(), kResolutionCombo), {10, 10});
+        user.Press('A', User::kControl);
+        for (const char* typed : {"24", "0"}) {
+            user.Type(typed);
+            user.Do([] { Form().SendMessage(WM_TIMER, commitTimer); });
+            user.VisitOtherProgram();
+        }
+        EXPECT_EQ(Image().GetResolution(), 240);
     });
 }
 

@@ -821,6 +821,31 @@ TEST_F(AllAdjustments, AtTheFirstStartNoWindowCoversAnother) {
     });
 }
 
+TEST_F(AllAdjustments, ANumberGoesOnAfterALookIntoAnotherProgram) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        OpenAll(user);
+        int fields = 0;
+        for (const char* title : kTitles) {
+            for (CWnd* control : user.WaitForWindow(title).GetChildren()) {
+                const bool isEdit = control->SendMessage(WM_GETDLGCODE) & DLGC_HASSETSEL;
+                const bool isUsable = control->IsWindowVisible() && control->IsWindowEnabled();
+                if (!isEdit || !isUsable || control->GetStyle() & ES_READONLY) continue;
+                user.Click(*control);
+                user.Press('A', User::kControl);
+                for (const char* typed : {"1", "2"}) {
+                    user.Type(typed);
+                    user.VisitOtherProgram();
+                }
+                EXPECT_EQ(control->GetWindowText(), "12") << title << ' ' << control->GetDlgCtrlID();
+                user.Press(VK_ESCAPE);
+                ++fields;
+            }
+        }
+        EXPECT_GE(fields, 3);
+    });
+}
+
 TEST_F(AllAdjustments, NoControlLiesOutsideItsWindow) {
     for (const double scale : {1.0, 1.5, 2.0}) {
         m_screenScale = scale;

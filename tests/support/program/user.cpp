@@ -10,6 +10,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QPainter>
+#include <QPointer>
 #include <QTest>
 #include <QTimer>
 #include <QWindow>
@@ -28,6 +29,7 @@
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/menus/menu.h"
 #include "platform/window/messages/virtual_keys.h"
+#include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
 #include "platform/window/user_beside_work.h"
@@ -549,6 +551,12 @@ void User::Press(int virtualKey, int modifiers) {
     const QString text = character ? QString(QChar(character)) : QString();
     for (const QTest::KeyAction action : {QTest::Press, QTest::Release})
         Act(KeyAction(action, key, modifiers & kShift ? text.toUpper() : text, modifiers));
+}
+
+void User::VisitOtherProgram() {
+    const QPointer<QWidget> window = QApplication::activeWindow();
+    Do([] { SetActiveWindowAtOnce(nullptr); });
+    Do([&] { SetActiveWindowAtOnce(window); });
 }
 
 void User::Type(const std::string& text) {

@@ -63,6 +63,9 @@ public:
     // No paths means Cancel.
     void ExpectFileDialog(const std::vector<CString>& paths);
 
+    // Another program has the keyboard for a moment.
+    void VisitOtherProgram();
+
     // ---- Waiting. The program goes on meanwhile.
     void WaitUntil(const std::function<bool()>& done, Here here = Here::current());
     // No command runs, nothing is left to paint, and the message loop waits.

@@ -25,8 +25,8 @@ public:
 
     // True when all files were written. One that was not keeps its former contents.
     bool SavePreferences();
-    // For a program that comes to a sudden end. Writes "Pref.xml" beside the user's work, if it has changed, and
-    // tells of no failure.
+    // For a program that comes to a sudden end. Writes "Pref.xml" beside the user's work, if it has changed,
+    // and tells of no failure.
     void KeepPreferences();
     bool SaveFrames();
     // Before others are saved in place of frames that could not be read.

@@ -203,6 +203,10 @@ bool CQvxInfoWindow::IsTypedInto() const {
     return IsWindowVisible() && GetActiveWindow() == this && press && press->isTyping;
 }
 
+bool CQvxInfoWindow::HasUnstoredText() const {
+    return IsWindowVisible() && m_generalPage && m_generalPage->HasNewText();
+}
+
 bool CQvxInfoWindow::IsPictureInFile() const {
     return !m_file || HoldsCapture(m_file->GetFileSpec(), m_captureDate);
 }

@@ -36,6 +36,7 @@ public:
     CRawImageFile* GetFile() const { return m_file; }
     // Without a file it stays as long as that.
     bool IsTypedInto() const;
+    bool HasUnstoredText() const;
     CFileSpec GetFileSpec() const;
     // False when another picture has got the file's name since the window was opened for it.
     bool IsPictureInFile() const;

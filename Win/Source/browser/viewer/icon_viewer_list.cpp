@@ -51,7 +51,7 @@ void CIconViewer::SetLocation(const CFileSpec& folder, bool force) {
     m_Location = folder;
     if (!isOther && !force) return;
     if (m_pThumbnailHandler) {
-        m_pThumbnailHandler->CloseAllInfoWindows();
+        m_pThumbnailHandler->LeaveInfoWindows();
         m_pThumbnailHandler->SetCurrentFolder(m_Location);
         m_pThumbnailHandler->DeleteAllImages();
     }

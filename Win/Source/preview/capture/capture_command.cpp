@@ -55,6 +55,8 @@ CaptureResult CaptureBesideUser(CCaptureFlow& flow, bool temporary) {
 void CPreviewWindow::OnCapture() {
     // A running capture keeps the message loop alive, and with it this command.
     if (IsAppQuitting() || IsDeviceAtWork()) return;
+    // After a stopped test the back starts anew.
+    if (IsCameraMode() && m_pCamera->IsBusy()) return;
     if (IsAltKeyDown() && IsControlKeyDown()) return OpenTiffAsSource();
     if (m_pCaptureFlow && !IsCameraMode()) m_pCaptureFlow->BeginNextFilm();
     if (!m_pCaptureFlow || ConfirmLeavingImage()) CaptureImage();

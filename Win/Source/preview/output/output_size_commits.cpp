@@ -17,7 +17,6 @@
 
 namespace {
 
-constexpr int kLowestResolution = 30;
 constexpr int kHighestStorableResolution = 65535;
 
 int GetHighestZoom() {

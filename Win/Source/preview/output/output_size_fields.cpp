@@ -87,7 +87,9 @@ bool COutputSizeFields::OnNotification(UINT id, UINT code) {
         const bool isCombo = field == OutputField::Resolution;
         if (m_bUpdatingControls) return true;
         if (code == (isCombo ? CBN_EDITCHANGE : EN_CHANGE)) ScheduleEditCommit(field);
-        if (code == (isCombo ? CBN_KILLFOCUS : EN_KILLFOCUS)) CommitTyped(field);
+        // Another program has the keyboard for a moment, and the rest follows.
+        const bool isInterrupted = isCombo && IsHalfTyped(field) && !HasKeyboard();
+        if (code == (isCombo ? CBN_KILLFOCUS : EN_KILLFOCUS) && !isInterrupted) CommitTyped(field);
         if (isCombo && code == CBN_SELCHANGE) CommitChosenResolution();
         return true;
     }
@@ -115,7 +117,8 @@ bool COutputSizeFields::OnTimer(std::uintptr_t id) {
 // The number is still to come, or its decimals are. It would otherwise be typed into the old one.
 bool COutputSizeFields::IsHalfTyped(OutputField field) {
     const std::string text = GetControl(field).GetWindowText().String();
-    if (text.empty() || field == OutputField::Resolution) return text.empty();
+    if (field == OutputField::Resolution) return ReadFieldNumber(text.c_str()) < kLowestResolution;
+    if (text.empty()) return true;
     int start = 0;
     int end = 0;
     static_cast<CEdit&>(GetControl(field)).GetSel(start, end);

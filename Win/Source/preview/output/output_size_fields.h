@@ -15,6 +15,8 @@ class CPreviewWindow;
 // Width and height are those of the image as it is shown, after the rotation.
 enum class OutputField { Height, Width, Zoom, Resolution };
 
+constexpr int kLowestResolution = 30;
+
 class COutputSizeFields {
 public:
     explicit COutputSizeFields(CPreviewWindow& form);
