@@ -168,7 +168,7 @@ private:
         CRawImageFile file(target);
         m_flow.StampIPTC(file, image.record->GetDateTime());
         // Its photographer may have written some on the card already.
-        if (image.isFile) file.GetIPTCHandler().AddTagsOf(CRawImageFile(image.spec).GetIPTCHandler());
+        if (image.isFile) file.GetIPTCHandler().AddTagsOf(CRawImageFile(image.spec).ReadAllTexts());
         file.InsertSetting(MakeFirstSetting(image));
         const ExportResult result =
             image.isFile ? exporter.ConvertRawFile(image.spec, *image.record, file, &m_progress)

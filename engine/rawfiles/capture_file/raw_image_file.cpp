@@ -16,6 +16,7 @@
 #include "engine/rawfiles/capture_file/watched_stream.h"
 #include "engine/rawfiles/dng/raw_tag_reader.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
+#include "engine/rawfiles/tiff/other_texts.h"
 
 namespace {
 
@@ -298,6 +299,15 @@ bool CRawImageFile::IsImageBankFile() const {
 void CRawImageFile::LoadIPTC() {
     const CTempOpen open(*this, kReadOnly);
     if (IsOpen()) m_iptc.Read(*m_pDirectory);
+}
+
+CIPTCHandler CRawImageFile::ReadAllTexts() {
+    const CTempOpen open(*this, kReadOnly);
+    if (IsOpen()) {
+        m_iptc.Read(*m_pDirectory);
+        AddOtherTexts(*m_pDirectory, m_iptc);
+    }
+    return m_iptc;
 }
 
 RawFileStatus CRawImageFile::SaveIPTC() {

@@ -211,6 +211,8 @@ public:
     // --- IPTC ---
 
     void LoadIPTC();
+    // Also those that other programs keep outside the IPTC data.
+    CIPTCHandler ReadAllTexts();
     RawFileStatus SaveIPTC();
     CIPTCHandler& GetIPTCHandler() { return m_iptc; }
     CTagIPTC GetIPTCTag(std::uint8_t dataSet, std::int32_t occurrence = 0) const;

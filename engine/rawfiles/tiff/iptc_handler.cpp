@@ -91,8 +91,14 @@ void CIPTCHandler::AddTag(const CTagIPTC& tag) {
 }
 
 void CIPTCHandler::AddTagsOf(const CIPTCHandler& other) {
-    for (const CTagIPTC& tag : other.m_Tags)
-        if (!tag.GetText().empty()) AddTag(tag);
+    std::vector<CTagIPTC> added = other.m_Tags;
+    std::erase_if(added, [](const CTagIPTC& tag) { return tag.GetText().empty(); });
+    // A picture may have two photographers: what repeats there stays so.
+    for (const CTagIPTC& tag : added)
+        while (tag.GetDataSet() != CTagIPTC::kKeywords && RemoveDataSet(tag.GetDataSet())) {
+        }
+    for (const CTagIPTC& tag : added)
+        tag.GetDataSet() == CTagIPTC::kKeywords ? AddTag(tag) : m_Tags.push_back(tag);
 }
 
 bool CIPTCHandler::RemoveDataSet(std::uint8_t dataSet) {

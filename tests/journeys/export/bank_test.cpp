@@ -531,6 +531,7 @@ TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
         texts.AddTag({CTagIPTC::kApplicationRecord, CTagIPTC::kCaption, "The mayor's speech"});
         texts.AddTag({CTagIPTC::kApplicationRecord, CTagIPTC::kKeywords, "town hall"});
         texts.Write(directories.first);
+        directories.first.AddStringTag(kTagArtist, "Zoe Mueller");
     });
     std::ofstream(HostInHome("card/L1.DNG")) << std::string(bytes.begin(), bytes.end());
     Run([&](User& user) {
@@ -546,6 +547,7 @@ TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
         CRawImageFile loaded(InFolder("L 0001.qvx"));
         EXPECT_EQ(loaded.GetIPTCTag(CTagIPTC::kCaption).GetText(), "The mayor's speech");
         EXPECT_EQ(loaded.GetIPTCTag(CTagIPTC::kKeywords).GetText(), "town hall");
+        EXPECT_EQ(loaded.GetIPTCTag(CTagIPTC::kByline).GetText(), "Zoe Mueller");
         EXPECT_EQ(CRawImageFile(InFolder("L 0001.qvx")).GetRawSampleCount(), 200U);
         EXPECT_THAT(ListDisk(HostInHome("card")), IsEmpty());
         EXPECT_EQ(CountStored(), 1U);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "common/clock.h"
 #include "common/scope_exit.h"
 #include "engine/foundation/streams/temporary_file.h"
 #include "platform/base/file_system.h"
@@ -15,8 +16,30 @@ namespace {
 
 constexpr char kTemporaryName[] = "QZTemp";
 constexpr std::chrono::milliseconds kPauseOfService{20};
+constexpr std::uint64_t kLongestWithoutService = 50;
+constexpr std::int32_t kLongWrite = 1 << 20;
 
 thread_local std::function<void()> s_serveDuringFlush;
+thread_local std::uint64_t s_lastService = 0;
+
+// `isLong` is for what may take a slow disk seconds.
+void RunWithService(const std::function<void()>& work, bool isLong) {
+    // What is served may store something itself.
+    const std::function<void()> serve = std::exchange(s_serveDuringFlush, nullptr);
+    if (!serve) return work();
+    const ScopeExit restore([&] { s_serveDuringFlush = serve; });
+    if (isLong) {
+        std::future<void> done = std::async(std::launch::async, work);
+        while (done.wait_for(kPauseOfService) != std::future_status::ready)
+            serve();
+        done.get();
+    } else {
+        work();
+        if (GetTickCount64() - s_lastService < kLongestWithoutService) return;
+        serve();
+    }
+    s_lastService = GetTickCount64();
+}
 
 std::unique_ptr<CFile> OpenScratchFile(const CString& folder) {
     auto file = std::make_unique<CScratchFile>();
@@ -62,7 +85,8 @@ std::int32_t CStreamPC::Read(void* destination, std::int32_t count) {
 }
 
 void CStreamPC::Write(const void* source, std::int32_t count) {
-    if (m_file && source && count > 0) m_file->Write(source, static_cast<std::size_t>(count));
+    if (!m_file || !source || count <= 0) return;
+    RunWithService([&] { m_file->Write(source, static_cast<std::size_t>(count)); }, count >= kLongWrite);
 }
 
 void CStreamPC::Seek(std::int64_t position) {
@@ -78,15 +102,7 @@ std::int64_t CStreamPC::GetSize() {
 }
 
 void CStreamPC::Flush() {
-    if (!m_file) return;
-    // What is served may flush another file.
-    const std::function<void()> serve = std::exchange(s_serveDuringFlush, nullptr);
-    if (!serve) return m_file->Flush();
-    const ScopeExit restore([&] { s_serveDuringFlush = serve; });
-    std::future<void> flushed = std::async(std::launch::async, [this] { m_file->Flush(); });
-    while (flushed.wait_for(kPauseOfService) != std::future_status::ready)
-        serve();
-    flushed.get();
+    if (m_file) RunWithService([this] { m_file->Flush(); }, true);
 }
 
 void CStreamPC::SetLength(std::int64_t length) {

@@ -37,7 +37,7 @@ private:
 };
 
 // While it exists, the thread that has made it calls the function again and again as long as a slow disk
-// takes what a stream flushes: a photographer goes on typing and shooting meanwhile.
+// takes what a stream writes: a photographer goes on typing and shooting meanwhile.
 class CServiceDuringFlush {
 public:
     explicit CServiceDuringFlush(std::function<void()> serve);

@@ -89,6 +89,20 @@ TEST(IPTCHandlerTest, ReadsLengthsInEitherOrderFromLittleEndianFiles) {
     }
 }
 
+TEST(IPTCHandlerTest, TakesOverTwoPhotographersInPlaceOfItsOwn) {
+    const Bytes bytes{0x1C, 2, 80, 0, 1, 'A', 0x1C, 2, 80, 0, 1, 'B'};
+    CStreamMemory file;
+    CImageFileDirectory directory(&file, false);
+    directory.AddTagData(kTagIPTC, kTiffUndefined, 12, bytes.data());
+    CIPTCHandler other, handler;
+    other.Read(directory);
+    handler.AddTag(CTagIPTC(2, CTagIPTC::kByline, "own"));
+    handler.AddTagsOf(other);
+    EXPECT_EQ(handler.GetTag(CTagIPTC::kByline).GetText(), "A");
+    EXPECT_EQ(handler.GetTag(CTagIPTC::kByline, 1).GetText(), "B");
+    EXPECT_EQ(handler.GetCount(), 2);
+}
+
 TEST(IPTCHandlerTest, KeepsTheOtherResourcesOfAnImageEditor) {
     const Bytes path = {'8', 'B', 'I', 'M', 7, 208, 2, 'a', 'b', 0, 0, 0, 0, 3, 1, 2, 3, 0};
     const Bytes oldTexts = {'8', 'B', 'I', 'M', 4, 4, 0, 0, 0, 0, 0, 6, 0x1C, 2, 120, 0, 1, 'A'};

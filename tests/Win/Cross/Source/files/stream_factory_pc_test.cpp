@@ -253,6 +253,12 @@ TEST(StreamPC, ServesTheUserWhileASlowDiskTakesAFile) {
         stream.Flush();
     }
     EXPECT_GE(count, 1);
+    {
+        const CServiceDuringFlush service([&] { count = 100; });
+        std::this_thread::sleep_for(std::chrono::milliseconds(60));
+        stream.Write("raw", 3);
+    }
+    EXPECT_EQ(count, 100);
     const int served = count;
     stream.Flush();
     s_diskDelay = 0;
