@@ -141,13 +141,20 @@ private:
         return times && !times->modified.IsEqual(image.fileDate);
     }
 
+    // What is written into the empty place of a disk that was pulled out is hidden when that is back.
+    bool IsFolderThere() const {
+        return m_place == 0 || gStreamFactory->GetFileIndex(m_folder.GetCurrentFolder()) == m_place;
+    }
+
     bool Transfer(CBackImageExporter& exporter, const BankImage& image, std::size_t index) {
         const CFileSpec target = m_folder.MakeUniqueFileSpec(MakeFileName(image.baseName, m_options, index));
-        if (!image.record || IsOfAnotherCard(image)) return Accept(ExportResult::kFailed, image);
+        if (!image.record || IsOfAnotherCard(image) || !IsFolderThere())
+            return Accept(ExportResult::kFailed, image);
         m_progress.SetTitle(target.GetName().c_str());
         const ExportResult written = WriteFile(exporter, image, target);
         // Somebody may have taken it away before it was whole.
-        const bool isThere = written != ExportResult::kOK || CRawImageFile(target).IsKnownRawFile();
+        const bool isThere =
+            written != ExportResult::kOK || (CRawImageFile(target).IsKnownRawFile() && IsFolderThere());
         if (!Accept(isThere && !IsOfAnotherCard(image) ? written : ExportResult::kFailed, image)) {
             gStreamFactory->RemoveFile(target);
             m_folder.RemoveImage(target);
@@ -266,6 +273,7 @@ private:
     CThumbnailHandler& m_bank;
     CCaptureFlow& m_flow;
     CThumbnailHandler& m_folder;
+    const std::uint64_t m_place = gStreamFactory->GetFileIndex(m_folder.GetCurrentFolder());
     const TransferOptions& m_options;
     CProgress& m_progress;
     std::map<ExportResult, std::vector<std::string>> m_failures;

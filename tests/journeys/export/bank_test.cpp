@@ -621,6 +621,38 @@ TEST_F(BankJourney, ACardThatComesDuringATransferIsLeftAlone) {
     });
 }
 
+TEST_F(BankJourney, TheEmptyPlaceOfADiskThatWasPulledOutTakesNoPicture) {
+    Attach<CSimulatedBankBack>({{"S1"}});
+    std::filesystem::create_directory(HostInHome("card"));
+    const std::vector<std::uint8_t> bytes = MakeEditionRawFile(8, 4);
+    for (const char* name : {"card/L1.DNG", "card/L2.DNG"})
+        std::ofstream(HostInHome(name)) << std::string(bytes.begin(), bytes.end());
+    Run([&](User& user) {
+        struct PulledDisk : CProgress {
+            bool CheckCancel() override {
+                if (std::filesystem::exists(first) || std::filesystem::exists(away)) return false;
+                std::filesystem::rename(folder, away);
+                std::filesystem::create_directory(folder);
+                return false;
+            }
+            std::string first, folder, away;
+        } progress;
+        progress.first = HostInHome("card/L1.DNG");
+        progress.folder = std::filesystem::path(HostInFolder("")).parent_path();
+        progress.away = HostInHome("away");
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        user.Do([&] { Import().SwitchToFolder(InHome("card") + "\\", true); });
+        user.WaitUntil([&] { return List(bank).size() == 2; });
+        user.ExpectBox("L2");
+        user.Do([&] {
+            EXPECT_FALSE(
+                bank.TransferFromImageBank({.scope = JobScope::kAll, .deleteAfter = true}, progress));
+        });
+        EXPECT_THAT(ListDisk(HostInHome("card")), ElementsAre("L2.DNG"));
+        EXPECT_THAT(ListDisk(progress.away), ElementsAre("L 0001.qvx"));
+    });
+}
+
 // For docs/speeds.md.
 TEST_F(BankJourney, DISABLED_Speed) {
     Attach<CSimulatedBankBack>({{"Lake"}});
