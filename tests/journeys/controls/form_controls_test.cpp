@@ -165,15 +165,17 @@ TEST_F(FormControls, DecimalsCanBeTypedAfterAPause) {
         user.Press(VK_TAB);
         EXPECT_EQ(Text(kWidth), "3.50");
 
-        // 24 is less than there is.
-        user.Click(user.Control(Form(), kResolutionCombo), {10, 10});
-        user.Press('A', User::kControl);
-        for (const char* typed : {"24", "0"}) {
-            user.Type(typed);
-            user.Do([] { Form().SendMessage(WM_TIMER, commitTimer); });
-            user.VisitOtherProgram();
+        // 24 is less than there is, and 72 is in the list.
+        for (const auto& [first, whole] : {std::pair("24", 240), std::pair("72", 720)}) {
+            user.Click(user.Control(Form(), kResolutionCombo), {10, 10});
+            user.Press('A', User::kControl);
+            for (const char* typed : {first, "0"}) {
+                user.Type(typed);
+                user.Do([] { Form().SendMessage(WM_TIMER, commitTimer); });
+                user.VisitOtherProgram();
+            }
+            EXPECT_EQ(Image().GetResolution(), whole);
         }
-        EXPECT_EQ(Image().GetResolution(), 240);
     });
 }
 

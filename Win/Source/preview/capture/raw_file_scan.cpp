@@ -121,8 +121,10 @@ void CPreviewWindow::PrepareRawFileScan() {
         SetImageTitle("");
         m_pPreview->Deselect();
         m_pControls->modeSettings.RestoreCropOnFilm();
-        // In a feeder each slide lies for itself.
-        if (showsStoredScan && GetDeviceScanner()->GetHolderSlotCount() == 0) LayFilmAs(shown);
+        // In a feeder each slide lies for itself, and in another holder there is another film.
+        const bool isOfThisHolder = shown.GetFrame() == GetImageDescription()->GetFrame();
+        if (showsStoredScan && isOfThisHolder && GetDeviceScanner()->GetHolderSlotCount() == 0)
+            LayFilmAs(shown);
     }
     SelectCropTool();
     FillResolutionCombo();

@@ -260,6 +260,8 @@ void COutputSizeFields::ShowResolution() {
     const CString text = IntToString(GetImageDescription()->GetResolution());
     m_shown[static_cast<std::size_t>(OutputField::Resolution)] = text;
     if (m_nPendingEdit == OutputField::Resolution) return;
+    // The next digit follows where the caret is.
+    if (m_typedField == OutputField::Resolution && m_resolution.GetWindowText() == text) return;
     const int item = m_resolution.FindStringExact(-1, text);
     if (m_resolution.GetCurSel() != item) m_resolution.SetCurSel(item);
     if (m_resolution.GetWindowText() != text) m_resolution.SetWindowText(text);
@@ -268,7 +270,8 @@ void COutputSizeFields::ShowResolution() {
 void COutputSizeFields::FillResolutionCombo() {
     CScanner* source = PrepareSource();
     if (!source || !m_resolution.m_hWnd || m_bFillingResolutions) return;
-    if (m_form.HasState(kStateSwitching) || m_nPendingEdit == OutputField::Resolution)
+    if (m_form.HasState(kStateSwitching) || m_nPendingEdit == OutputField::Resolution ||
+        m_typedField == OutputField::Resolution)
         return ShowResolution();
     const ScopedValue filling(m_bFillingResolutions, true);
     const CImageDescription& description = *GetImageDescription();
