@@ -68,7 +68,7 @@ void CThumbnailHandlerPC::UpdateInfoWindowImage(const CFileSpec& file) {
     if (image) return;
     if (!FileOrFolderExists(file.GetFullPath())) {
         // What is typed on would become commands of the main window.
-        if (!found->second->IsTypedInto()) CloseInfoWindow(file);
+        if (!found->second->IsTypedInto() && !found->second->HasUnstoredText()) CloseInfoWindow(file);
         return;
     }
     // A file that is read again leaves the list for a moment. A window that is open has its model.

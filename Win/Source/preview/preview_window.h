@@ -22,6 +22,7 @@
 #include "Win/Source/tools/tool_kind.h"
 #include "engine/capture/flow/neutral_gains.h"
 #include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/time/date_time.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/source/scan_status.h"
 #include "platform/base/file_system.h"
@@ -574,6 +575,9 @@ private:
     bool m_isTakenForClient = false;
     // The serial number of the back that was there when the last picture was begun.
     std::uint32_t m_backOfImage = 0;
+    // When the film in the scanner was last previewed, or else the program's start. Older scans may be of
+    // another one.
+    CDateTime m_filmSince;
     // The frame of the last good preview.
     FrameId m_nScannedFrameId{-1};
     std::uint8_t m_nScannedLight = 0;

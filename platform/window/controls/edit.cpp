@@ -6,9 +6,11 @@
 #include <QRegularExpressionValidator>
 #include <QScrollBar>
 
+#include "common/scoped_value.h"
 #include "platform/window/controls/native_control.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/native/qt_convert.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -54,6 +56,7 @@ public:
     }
 
     void SetText(const CString& text) override {
+        if (m_isLeftHalfTyped) return;
         NativeWindow::SetText(text);
         {
             const QSignalBlocker silence(m_widget);
@@ -104,7 +107,12 @@ public:
         const LRESULT result = NativeWindow::Procedure(message, wParam, lParam);
         if (message == WM_LBUTTONDBLCLK) SelectWholeNumber();
         if (message == WM_SETFOCUS) NotifyParent(EN_SETFOCUS);
-        if (message == WM_KILLFOCUS) NotifyParent(EN_KILLFOCUS);
+        if (message == WM_KILLFOCUS) {
+            // Another program has the keyboard for a while. What is written there in another form now would be
+            // in the way of the rest.
+            const ScopedValue leaving(m_isLeftHalfTyped, IsModified() && !HasKeyboard());
+            NotifyParent(EN_KILLFOCUS);
+        }
         return result;
     }
 
@@ -149,6 +157,7 @@ public:
 
     int m_limit = noLimit;
     bool m_reportsChanges = true;
+    bool m_isLeftHalfTyped = false;
 
 private:
     bool m_isMade = false;  // nobody hears of the text that it is made with

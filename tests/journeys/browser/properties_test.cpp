@@ -187,8 +187,28 @@ TEST_F(Properties, TheWindowStaysUnderTheTypingWhenItsFileIsMovedAway) {
         EXPECT_EQ(CWnd::GetActiveWindow(), &window);
         user.ExpectBox("moved or deleted");
         user.MainWindow().SetForegroundWindow();
-        user.WaitUntil([&] { return !window.IsWindowVisible(); });
         user.WaitUntilIdle();
+        EXPECT_EQ(Caption(window).GetWindowText(), "By the ch");
+        EXPECT_TRUE(window.IsWindowVisible());
+        user.ExpectBox("moved or deleted");
+        user.Do([&] { window.SendMessage(WM_CLOSE); });
+        user.WaitUntilIdle();
+        EXPECT_FALSE(window.IsWindowVisible());
+    });
+}
+
+TEST_F(Properties, ANameGoesOnAfterALookIntoAnotherProgram) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one"}));
+        CWnd& window = OpenProperties(user, 0);
+        user.Click(user.Control(window, kNameField));
+        user.Press('A', User::kControl);
+        user.Type("River");
+        user.VisitOtherProgram();
+        user.Type("bank");
+        user.Press(VK_TAB);
+        user.WaitUntilIdle();
+        EXPECT_THAT(Listed(), ElementsAre("Riverbank"));
     });
 }
 

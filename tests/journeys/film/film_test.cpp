@@ -689,6 +689,20 @@ TEST_F(FilmJourney, ScansIntoRawFilesLieAsTheWindowShows) {
             EXPECT_EQ(description.GetRotation(), rotation);
             EXPECT_EQ(description.GetMirror(), mirrored);
         }
+
+        // An older one says nothing of the next film.
+        Press(user, kMirror);
+        const CFileSpec old = Flow().GetCurrentImageSpec();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+        Press(user, kCaptureButton);
+        if (GetImageDescription()->GetMirror()) Press(user, kMirror);
+        user.Do([&] { EXPECT_TRUE(Form().ShowImage(old)); });
+        WaitForPicture(user);
+        ASSERT_TRUE(GetImageDescription()->GetMirror());
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        CRawImageFile file(Flow().GetCurrentImageSpec());
+        EXPECT_FALSE(file.GetCurrentSetting()->GetDescription()->GetMirror());
     });
 }
 

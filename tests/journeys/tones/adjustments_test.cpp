@@ -833,11 +833,13 @@ TEST_F(AllAdjustments, ANumberGoesOnAfterALookIntoAnotherProgram) {
                 if (!isEdit || !isUsable || control->GetStyle() & ES_READONLY) continue;
                 user.Click(*control);
                 user.Press('A', User::kControl);
-                for (const char* typed : {"1", "2"}) {
+                const bool isGamma = control->GetDlgCtrlID() == 1007;
+                for (const char* typed : {isGamma ? "1." : "1", "2"}) {
                     user.Type(typed);
                     user.VisitOtherProgram();
                 }
-                EXPECT_EQ(control->GetWindowText(), "12") << title << ' ' << control->GetDlgCtrlID();
+                EXPECT_EQ(control->GetWindowText(), isGamma ? "1.2" : "12")
+                    << title << ' ' << control->GetDlgCtrlID();
                 user.Press(VK_ESCAPE);
                 ++fields;
             }

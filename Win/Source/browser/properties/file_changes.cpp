@@ -12,6 +12,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/busy.h"
+#include "common/scope_exit.h"
 #include "engine/capture/browser/crop_fractions.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
@@ -110,6 +111,13 @@ void CQvxInfoWindow::OnIllegalName() {
 void CQvxInfoWindow::RenameFile() {
     const CString name = m_nameEdit.GetWindowText();
     if (!m_file || !m_isActive || !IsWindowVisible() || name == m_shownName || PostponeWriting()) return;
+    int start = 0;
+    int end = 0;
+    m_nameEdit.GetSel(start, end);
+    // The user may only have looked at another window, and goes on with the name.
+    const ScopeExit keepCaret([&] {
+        if (m_nameEdit.GetWindowText() == name) m_nameEdit.SetSel(start, end);
+    });
     // First, so that the window follows the file when it is told the new name.
     ResetName();
     if (EndsWithNoCase(name, kReservedNameEnding))

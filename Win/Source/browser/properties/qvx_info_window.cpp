@@ -297,7 +297,8 @@ void CQvxInfoWindow::UpdateButtons() {
 // The preview may have gone on to another image or setting meanwhile.
 void CQvxInfoWindow::OnActivate(UINT state, CWnd* other, bool minimized) {
     CToolWindow::OnActivate(state, other, minimized);
-    if (state == WA_INACTIVE && m_isActive && !m_file) {
+    // What couldn't be stored is still there to be copied.
+    if (state == WA_INACTIVE && m_isActive && !m_file && !HasUnstoredText()) {
         ShowWindow(SW_HIDE);
         UpdateWindowMenuItem(false);
     }

@@ -58,7 +58,10 @@ void CPreviewWindow::OnCapture() {
     // After a stopped test the back starts anew.
     if (IsCameraMode() && m_pCamera->IsBusy()) return;
     if (IsAltKeyDown() && IsControlKeyDown()) return OpenTiffAsSource();
-    if (m_pCaptureFlow && !IsCameraMode()) m_pCaptureFlow->BeginNextFilm();
+    if (m_pCaptureFlow && !IsCameraMode()) {
+        m_pCaptureFlow->BeginNextFilm();
+        m_filmSince = m_pCaptureFlow->GetCurrentDateTime();
+    }
     if (!m_pCaptureFlow || ConfirmLeavingImage()) CaptureImage();
 }
 

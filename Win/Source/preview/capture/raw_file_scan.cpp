@@ -26,6 +26,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/error.h"
 #include "platform/base/file_system.h"
 
@@ -110,6 +111,9 @@ void CPreviewWindow::PrepareRawFileScan() {
     m_pCaptureFlow->BeginNextFilm();
     const bool showsStoredScan = m_pCaptureFlow->IsCurrentImageReal() && !UseCameraSetups();
     const CImageDescription shown = *GetImageDescription();
+    const bool isOfThisFilm =
+        showsStoredScan &&
+        !CRawImageFile(m_pCaptureFlow->GetCurrentImageSpec()).GetCaptureDate().IsLess(m_filmSince);
     m_pCaptureFlow->LeaveCurrentImage();
     m_pPreview->ClearHistory();
     if (HasForeignSettings()) {
@@ -121,10 +125,8 @@ void CPreviewWindow::PrepareRawFileScan() {
         SetImageTitle("");
         m_pPreview->Deselect();
         m_pControls->modeSettings.RestoreCropOnFilm();
-        // In a feeder each slide lies for itself, and in another holder there is another film.
-        const bool isOfThisHolder = shown.GetFrame() == GetImageDescription()->GetFrame();
-        if (showsStoredScan && isOfThisHolder && GetDeviceScanner()->GetHolderSlotCount() == 0)
-            LayFilmAs(shown);
+        // In a feeder each slide lies for itself.
+        if (isOfThisFilm && GetDeviceScanner()->GetHolderSlotCount() == 0) LayFilmAs(shown);
     }
     SelectCropTool();
     FillResolutionCombo();

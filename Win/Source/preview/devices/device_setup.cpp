@@ -183,6 +183,7 @@ void CPreviewWindow::CreateCaptureFlow() {
                          .lineCallback = std::bind_front(&CPreviewWindow::OnCaptureLines, this),
                          .notify = std::bind_front(&CPreviewWindow::OnCaptureEvent, this)},
         MakeCaptureWindows());
+    m_filmSince = m_pCaptureFlow->GetCurrentDateTime();
     m_pCaptureFlow->SetSetupHandler(GetApp()->GetSetups());
     GetApp()->GetSetups()->SetCaptureSettings(m_pCaptureFlow.get());
 
