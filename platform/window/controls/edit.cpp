@@ -108,8 +108,8 @@ public:
         if (message == WM_LBUTTONDBLCLK) SelectWholeNumber();
         if (message == WM_SETFOCUS) NotifyParent(EN_SETFOCUS);
         if (message == WM_KILLFOCUS) {
-            // Another program has the keyboard for a while. What is written there in another form now would be
-            // in the way of the rest.
+            // Another program has the keyboard for a while. What is written there in another form now would
+            // be in the way of the rest.
             const ScopedValue leaving(m_isLeftHalfTyped, IsModified() && !HasKeyboard());
             NotifyParent(EN_KILLFOCUS);
         }
