@@ -56,13 +56,22 @@ public:
     }
 
     void SetText(const CString& text) override {
-        if (m_isLeftHalfTyped) return;
+        if (m_isLeftHalfTyped && IsShownNumber(text)) return;
         NativeWindow::SetText(text);
         {
             const QSignalBlocker silence(m_widget);
             SetContent(ToShown(text.String()));
         }
         ReportChange();
+    }
+
+    // In another form: "1." for 1.0.
+    bool IsShownNumber(const CString& text) const {
+        bool isNumber = false;
+        bool isShownNumber = false;
+        const double number = ToShown(text.String()).replace(u',', u'.').toDouble(&isNumber);
+        const double shown = Content().replace(u',', u'.').toDouble(&isShownNumber);
+        return isNumber && isShownNumber && number == shown;
     }
 
     // A caption or a password is no path, whatever it looks like.

@@ -136,6 +136,37 @@ TEST_F(BrowserJourney, ACaptureThatComesWhileTheUserSelectsIsNotDeletedInsteadUn
     });
 }
 
+TEST_F(BrowserJourney, ACaptureThatComesWhileModifyIsOpenIsNoneOfThoseThatItIsFor) {
+    CSimulatedBankBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Choose("File > Close", &Import());
+        ChooseFolder(user, MakeFolder("party", {"a"}));
+        user.Enter(user.Control(Browser(), kNameField), "New");
+        user.Do([] { Form().GetThumbnailHandler()->GetJobOptions().m_GroupOpen.fill(true); });
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Modify..."));
+        CWnd& dialog = user.WaitForWindow("Modify");
+        constexpr UINT scope = 2067, texts = 1014, byline = 1662;
+        user.Select(user.Control(dialog, scope), "All");
+        back->PressShutter();
+        user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
+        user.WaitUntilIdle();
+        user.Click(user.Control(dialog, texts));
+        user.Enter(user.Control(dialog, byline), "Ann");
+        user.Click(user.Control(dialog, IDOK));
+        WaitForPicture(user);
+        const auto getByline = [](const char* name) {
+            return CRawImageFile(InFolder(name)).GetIPTCTag(CTagIPTC::kByline).GetText();
+        };
+        EXPECT_EQ(getByline("a.qvx"), "Ann");
+        EXPECT_NE(getByline("New 001.qvx"), "Ann");
+    });
+}
+
 TEST_F(BrowserJourney, AFileThatIsOpenedThroughALinkedFolderIsListedOnce) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"one"}));
@@ -453,6 +484,30 @@ TEST_F(ClassPhotos, AShotRightAfterTheNextNameHasThatOne) {
             if (isFetched) m_back->PressShutter();
             return isFetched;
         });
+        user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
+        EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Ben 001"));
+    });
+}
+
+// It is asked between the blocks of the picture that it hands over.
+TEST_F(ClassPhotos, AnOldBacksShotDuringATransferHasTheNameThatWasJustTyped) {
+    CSimulatedOldBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedOldBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        PrepareBack(user, true);
+        OpenBrowser(user);
+        ChooseFolder(user, MakeFolder("class", {}));
+        user.Click(user.Control(Browser(), kNameField));
+        user.Press('A', User::kControl);
+        user.Type("Anna");
+        back->PressShutter();
+        user.WaitUntil([] { return CBusyLock::IsBusy(); });
+        user.Press('A', User::kControl);
+        user.Type("Ben");
+        user.Press(VK_RETURN);
+        back->PressShutter();
         user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
         EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Ben 001"));
     });

@@ -59,6 +59,17 @@ protected:
         user.Click(user.Control(dialog, IDOK));
         WaitForTasks(user);
     }
+    // "L1" of the folder "card", whose "L2" is told as not loaded.
+    void LoadFirstOfTwoFromCard(User& user, CProgress& progress) const {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        user.Do([&] { Import().SwitchToFolder(InHome("card") + "\\", true); });
+        user.WaitUntil([&] { return List(bank).size() == 2; });
+        user.ExpectBox("L2");
+        user.Do([&] {
+            EXPECT_FALSE(
+                bank.TransferFromImageBank({.scope = JobScope::kAll, .deleteAfter = true}, progress));
+        });
+    }
     void Save(User& user, const Names& names, const char* mode, const char* folder = "out") const {
         SelectOnly(Folder(), names);
         PressInBrowser(user, "Save...");
@@ -607,14 +618,7 @@ TEST_F(BankJourney, ACardThatComesDuringATransferIsLeftAlone) {
         progress.first = HostInHome("card/L1.DNG");
         progress.put = [&] { putCard(1); };
         putCard(5);
-        CThumbnailHandlerPC& bank = OpenBank(user);
-        user.Do([&] { Import().SwitchToFolder(InHome("card") + "\\", true); });
-        user.WaitUntil([&] { return List(bank).size() == 2; });
-        user.ExpectBox("L2");
-        user.Do([&] {
-            EXPECT_FALSE(
-                bank.TransferFromImageBank({.scope = JobScope::kAll, .deleteAfter = true}, progress));
-        });
+        LoadFirstOfTwoFromCard(user, progress);
         user.WaitUntilIdle();
         EXPECT_THAT(ListDisk(HostInFolder("")), ElementsAre("L 0001.qvx"));
         EXPECT_THAT(ListDisk(HostInHome("card")), ElementsAre("L1.DNG", "L2.DNG"));
@@ -640,14 +644,7 @@ TEST_F(BankJourney, TheEmptyPlaceOfADiskThatWasPulledOutTakesNoPicture) {
         progress.first = HostInHome("card/L1.DNG");
         progress.folder = std::filesystem::path(HostInFolder("")).parent_path();
         progress.away = HostInHome("away");
-        CThumbnailHandlerPC& bank = OpenBank(user);
-        user.Do([&] { Import().SwitchToFolder(InHome("card") + "\\", true); });
-        user.WaitUntil([&] { return List(bank).size() == 2; });
-        user.ExpectBox("L2");
-        user.Do([&] {
-            EXPECT_FALSE(
-                bank.TransferFromImageBank({.scope = JobScope::kAll, .deleteAfter = true}, progress));
-        });
+        LoadFirstOfTwoFromCard(user, progress);
         EXPECT_THAT(ListDisk(HostInHome("card")), ElementsAre("L2.DNG"));
         EXPECT_THAT(ListDisk(progress.away), ElementsAre("L 0001.qvx"));
     });

@@ -554,6 +554,8 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
             // With a crop it was worked with.
             EXPECT_EQ(CRawImageFile(last).GetCurrentSetting()->GetCorrection()->GetFilmType(),
                       crops ? kFilmColorNegative : kFilmPositive);
+            EXPECT_EQ(CRawImageFile(last).GetCurrentSetting()->GetName(),
+                      crops ? "Standard Color Negative" : "Standard Positive");
             user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
             Press(user, kCaptureButton);
         }

@@ -84,7 +84,10 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     FollowedFiles selected(*this, GetFilesOfScope(JobScope::kSelected));
     const FollowedFiles named(*this, {options.m_ScopeFile});
     // Nor is it one of "All".
-    const FollowedFiles listed(*this, GetFilesOfScope(JobScope::kAll));
+    std::set<std::string> listed;
+    for (const CFileSpec& file : GetFilesOfScope(JobScope::kAll))
+        listed.insert(file.GetFullPath());
+    const CDateTime opened = GetCaptureFlow()->GetCurrentDateTime();
     // It also takes the place of the shown picture, whose settings and gains the user may mean.
     const CFileSpec shown = flow->GetCurrentImageSpec();
     const CCaptureFlow::ShownSettings inUse = flow->CopyShownSettings();
@@ -97,12 +100,11 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     if (const auto replaced = selected.DropReplaced(); isSelection && !replaced.empty())
         ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(replaced.front()), MB_ICONERROR);
     std::vector<CFileSpec> files = isSelection ? selected.files : GetFilesOfJob(options);
-    if (!isSelection && options.m_JobScope != JobScope::kNamedFile) {
-        std::set<std::string> paths;
-        for (const CFileSpec& file : listed.files)
-            paths.insert(file.GetFullPath());
-        std::erase_if(files, [&](const CFileSpec& file) { return !paths.contains(file.GetFullPath()); });
-    }
+    std::erase_if(files, [&](const CFileSpec& file) {
+        // One that was renamed meanwhile is older.
+        const CRawImageFile* image = listed.contains(file.GetFullPath()) ? nullptr : FindImage(file);
+        return !isSelection && image && !image->GetCaptureDate().IsLess(opened);
+    });
     if (options.m_bApplySetting && !options.m_pSettingSource) options.m_Crop = inUse.crop;
     options.m_bKeepOwnCrops = options.GivesDefaultSetting() && !options.m_bKeepCrop &&
                               !WantsCropForAll(CountOtherCrops(files, options.m_Crop));
