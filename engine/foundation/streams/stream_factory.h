@@ -37,7 +37,7 @@ class CStreamFactory {
 public:
     virtual ~CStreamFactory() = default;
 
-    // A missing file is made. A stream is there even when the file cannot be opened: then its IsOK() is
+    // A missing file is made, unless it is only to be read. A stream is there even when the file cannot be opened: then its IsOK() is
     // false, and reading or writing it throws.
     virtual std::unique_ptr<CStream> OpenFileStream(const CFileSpec& spec) = 0;
     virtual std::unique_ptr<CStream> OpenMemoryStream(std::int32_t growBytes = 0) = 0;

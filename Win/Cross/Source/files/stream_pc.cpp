@@ -68,9 +68,9 @@ void CStreamPC::OpenFile(const CString& path, bool readOnly) {
     FileInformation information;
     const bool exists = GetFileInformation(path, information);
     if (exists && information.isReadOnly && !readOnly) SetFileReadOnly(path, false);
-    const std::uint32_t mode = !exists    ? CFile::modeCreate | CFile::modeNew | CFile::modeReadWrite
-                               : readOnly ? CFile::modeRead
-                                          : CFile::modeReadWrite;
+    const std::uint32_t mode = readOnly  ? CFile::modeRead
+                               : !exists ? CFile::modeCreate | CFile::modeNew | CFile::modeReadWrite
+                                         : CFile::modeReadWrite;
     const bool isOpen = m_file->Open(path, mode | CFile::shareDenyNone);
     // A new file opens everywhere, but not everywhere again.
     const bool mayNeedWholeFile = !readOnly && isOpen != exists;

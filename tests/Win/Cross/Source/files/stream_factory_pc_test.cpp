@@ -103,6 +103,13 @@ TEST_F(StreamFactoryPC, AStreamOnAFileThatCannotBeOpenedThrowsWhenItIsUsed) {
     EXPECT_FALSE(m_folder.Has("a.bin"));
 }
 
+TEST_F(StreamFactoryPC, ReadingAFileThatWasJustRenamedMakesNone) {
+    CFileSpec spec = SpecOf("renamed.bin");
+    spec.SetReadOnly(true);
+    EXPECT_FALSE(gStreamFactory->OpenFileStream(spec)->IsOK());
+    EXPECT_FALSE(m_folder.Has("renamed.bin"));
+}
+
 TEST_F(StreamFactoryPC, ANewTemporaryFileHasNoNameWhereItLies) {
     gStreamFactory->CreateFolder(SpecOf("scans"));
     const CFileSpec beside = GetTemporaryBeside(SpecOf("scans\\a.tif"));
