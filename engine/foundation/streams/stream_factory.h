@@ -37,8 +37,8 @@ class CStreamFactory {
 public:
     virtual ~CStreamFactory() = default;
 
-    // A missing file is made, unless it is only to be read. A stream is there even when the file cannot be opened: then its IsOK() is
-    // false, and reading or writing it throws.
+    // A missing file is made, unless it is only to be read. A stream is there even when the file cannot be
+    // opened: then its IsOK() is false, and reading or writing it throws.
     virtual std::unique_ptr<CStream> OpenFileStream(const CFileSpec& spec) = 0;
     virtual std::unique_ptr<CStream> OpenMemoryStream(std::int32_t growBytes = 0) = 0;
     // Throws when the file cannot be made.

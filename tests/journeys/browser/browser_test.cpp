@@ -1126,9 +1126,25 @@ TEST_F(BrowserJourney, FavouritesAreReachedByKeyAndALostFolderIsLeft) {
         EXPECT_THAT(OutputOf("cat " + HostInHome("xdg-open.log")),
                     testing::StartsWith("1" + HostInHome("a; b")));
 
+        user.ExpectBox("not there any more");
         std::filesystem::remove_all(HostInHome("a; b"));
         user.WaitUntil([&] { return Folder() == scratch; });
+        user.WaitUntilIdle();
         EXPECT_FALSE(GetApp()->GetPreferences()->IsRecent(CIconWindow::kThumbnailFolders, first.String()));
+    });
+}
+
+TEST_F(BrowserJourney, ADiskThatIsMissingAtTheStartIsToldOf) {
+    std::string scratch;
+    Run([&](User& user) {
+        scratch = Folder();
+        ChooseFolder(user, MakeFolder("disk", {"one"}));
+    });
+    std::filesystem::remove_all(HostInHome("disk"));
+    m_beforeStart = [](User& user) { user.ExpectBox("not there any more"); };
+    Run([&](User& user) {
+        user.WaitUntilIdle();
+        EXPECT_EQ(Folder(), scratch);
     });
 }
 

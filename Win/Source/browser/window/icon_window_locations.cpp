@@ -12,6 +12,7 @@
 #include "Win/Source/browser/window/writable_folder.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/application/application_services.h"
@@ -58,6 +59,14 @@ CString FindExistingFolder(const CPreferencesPC& preferences, std::int32_t list)
     return {};
 }
 
+// Nobody looks for the day's pictures elsewhere unasked.
+void TellOfLostFolder(const CString& lost, const CString& next) {
+    if (GetRemoteServerDialog()->IsServerRunning()) return;
+    const CNoticesForLater notices(ShowNoticesSoon);
+    ShowMessageBox(FormatCString("The folder for new pictures is not there any more:\n%s\n\nThey go to:\n%s",
+                                 lost, next));
+}
+
 }  // namespace
 
 CString CIconWindow::GetCurrentFolder() const {
@@ -68,8 +77,10 @@ void CIconWindow::GoToStartFolder() {
     // The application tells that one where to look each time it opens it.
     if (m_isImport) return m_viewer->GoToLocation({});
     const CString stored = JoinFolder(StoredPath(GetApp()->GetPreferences()->GetIconFolder().GetFullPath()));
-    m_viewer->GoToLocation(
-        ToFolderSpec(!stored.IsEmpty() && FolderExists(stored) ? stored : MakeScratchFolder()));
+    const bool isThere = !stored.IsEmpty() && FolderExists(stored);
+    const CString folder = isThere ? stored : MakeScratchFolder();
+    if (!stored.IsEmpty() && stored != folder) TellOfLostFolder(stored, folder);
+    m_viewer->GoToLocation(ToFolderSpec(folder));
 }
 
 void CIconWindow::FillLocationCombo() {
@@ -225,4 +236,5 @@ void CIconWindow::OnStorageChanged() {
     if (IsAppQuitting()) return;
     SwitchToFolder(next, true);
     m_lostFolder = FolderExists(next) ? CString() : GetCurrentFolder();
+    if (!m_isImport && m_lostFolder.IsEmpty()) TellOfLostFolder(lost, next);
 }
