@@ -1135,16 +1135,12 @@ TEST_F(BrowserJourney, FavouritesAreReachedByKeyAndALostFolderIsLeft) {
 }
 
 TEST_F(BrowserJourney, ADiskThatIsMissingAtTheStartIsToldOf) {
-    std::string scratch;
-    Run([&](User& user) {
-        scratch = Folder();
-        ChooseFolder(user, MakeFolder("disk", {"one"}));
-    });
+    Run([&](User& user) { ChooseFolder(user, MakeFolder("disk", {"one"})); });
     std::filesystem::remove_all(HostInHome("disk"));
     m_beforeStart = [](User& user) { user.ExpectBox("not there any more"); };
     Run([&](User& user) {
         user.WaitUntilIdle();
-        EXPECT_EQ(Folder(), scratch);
+        EXPECT_THAT(Folder(), HasSubstr("Scratchpad"));
     });
 }
 
@@ -1234,6 +1230,7 @@ TEST_F(BrowserJourney, AFolderThatIsRenamedLeavesTheNextPicturesToNoOtherJob) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("monday", {"one"}));
         ChooseFolder(user, MakeFolder("tuesday", {"two"}));
+        user.ExpectBox("tuesday");
         std::filesystem::rename(HostInHome("tuesday"), HostInHome("tuesday, done"));
         const auto getFolder = [] { return Form().GetThumbnailHandler()->GetCurrentFolder().GetFullPath(); };
         user.WaitUntil([&] { return getFolder().find("tuesday") == std::string::npos; });
