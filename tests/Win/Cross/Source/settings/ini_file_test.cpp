@@ -183,9 +183,11 @@ TEST_F(IniFileTest, OnlyWritingClearsTheReadOnlyFlag) {
     SetFileReadOnly(m_path, true);
     LTCIniFile file(m_path);
     file.Load();
+    CFileSpec::SetPathSeparator('\\');
     CFileSpec readOnly = MakeFileSpec(m_path);
     readOnly.SetReadOnly(true);
     EXPECT_TRUE(CStreamPC(readOnly).IsOK());
+    CFileSpec::SetPathSeparator(':');
     FileInformation information;
     ASSERT_TRUE(GetFileInformation(m_path, information));
     EXPECT_TRUE(information.isReadOnly);
