@@ -66,17 +66,19 @@ void CThumbnailHandlerPC::UpdateInfoWindowImage(const CFileSpec& file) {
     CRawImageFile* image = FindImage(file);
     found->second->SetFile(image);
     if (image) return;
-    if (!FileOrFolderExists(file.GetFullPath())) {
-        // What is typed on would become commands of the main window.
-        if (!found->second->IsTypedInto() && !found->second->HasUnstoredText()) CloseInfoWindow(file);
-        return;
-    }
+    if (!FileOrFolderExists(file.GetFullPath())) return CloseUnusedInfoWindow(file);
     // A file that is read again leaves the list for a moment. A window that is open has its model.
     PostToMainThread([this, window, file] {
         const std::shared_ptr<CQvxInfoWindow> open = window.lock();
         if (!open || !open->m_hWnd || open->GetFile()) return;
-        FindImage(file) ? UpdateInfoWindowImage(file) : (void)CloseInfoWindow(file);
+        FindImage(file) ? UpdateInfoWindowImage(file) : CloseUnusedInfoWindow(file);
     });
+}
+
+// What is typed on would become commands of the main window.
+void CThumbnailHandlerPC::CloseUnusedInfoWindow(const CFileSpec& file) {
+    const CQvxInfoWindow* window = FindInfoWindow(file);
+    if (window && !window->IsTypedInto() && !window->HasUnstoredText()) CloseInfoWindow(file);
 }
 
 bool CThumbnailHandlerPC::RefreshInfoWindow(const CFileSpec& file) {
@@ -122,6 +124,14 @@ void CThumbnailHandlerPC::LeaveInfoWindows() {
     }
     for (const auto& key : keys)
         if (const auto entry = m_InfoWindows.extract(key)) Close(entry.mapped());
+}
+
+// A client's scans go into a folder of their own, and then the list is that of the user's folder again.
+void CThumbnailHandlerPC::ReturnToInfoWindows() {
+    for (const auto& [key, window] : m_InfoWindows) {
+        if (window->GetFile()) continue;
+        if (CRawImageFile* image = FindImage(window->GetFormerFile())) window->SetFile(image);
+    }
 }
 
 void CThumbnailHandlerPC::CloseAllInfoWindows() {

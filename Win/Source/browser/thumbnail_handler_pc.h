@@ -109,6 +109,8 @@ public:
     void CloseAllInfoWindows();
     // Another folder is shown. Those with a text that isn't stored stay.
     void LeaveInfoWindows();
+    // For those that have outlived it.
+    void ReturnToInfoWindows();
     // Refills the window and repaints it at once, with its thumbnail.
     bool RefreshInfoWindow(const CFileSpec& file);
     // After the selected files got a new setting: their windows select it, and render their thumbnails anew.
@@ -139,6 +141,7 @@ private:
     // Null without a view.
     CWnd* GetBrowserWindow() const;
     CWnd* GetDialogParent() const { return m_pDialogParent ? m_pDialogParent : GetBrowserWindow(); }
+    void CloseUnusedInfoWindow(const CFileSpec& file);
     void StoreSaveFolder() const;
     bool AskAndModify(CThumbnailJobOptions& options, bool hasCapture);
     int CountOtherCrops(std::span<const CFileSpec> files, const CropFractions& crop);

@@ -212,6 +212,38 @@ TEST_F(Properties, ANameGoesOnAfterALookIntoAnotherProgram) {
     });
 }
 
+TEST_F(Properties, WhatIsTypedGoesOnWhenAScriptHasUsedAnotherFolder) {
+    Run([&](User& user) {
+        const CString day = MakeFolder("day", {"one"});
+        const CString scans = MakeFolder("scans", {"two"});
+        ChooseFolder(user, day);
+        CWnd& window = OpenProperties(user, 0);
+        const auto visitOtherFolder = [&] {
+            for (const CString& folder : {scans, day}) {
+                user.Do([&] { Browser().GetThumbnailHandler()->ShowFolder(MakeFileSpec(folder)); });
+                WaitForList(user);
+            }
+        };
+        user.Click(user.Control(window, kNameField));
+        user.Press('A', User::kControl);
+        user.Type("River");
+        visitOtherFolder();
+        user.Type("bank");
+        user.Press(VK_TAB);
+        user.WaitUntilIdle();
+        EXPECT_THAT(Listed(), ElementsAre("Riverbank"));
+
+        user.Click(Caption(window));
+        user.Type("By the ");
+        visitOtherFolder();
+        user.Type("church");
+        user.Do([&] { window.SendMessage(WM_CLOSE); });
+        user.WaitUntilIdle();
+        const CRawImageFile file(MakeFileSpec(day + "Riverbank.qvx"));
+        EXPECT_EQ(file.GetIPTCTag(CTagIPTC::kCaption).GetText(), "By the church");
+    });
+}
+
 TEST_F(Properties, ACaptionIsTypedWhileAShotArrives) {
     Run([&](User& user) {
         const CFileSpec spec = MakeFileSpec(MakeFolder("day", {"one"}) + "one.qvx");

@@ -204,7 +204,8 @@ bool CQvxInfoWindow::IsTypedInto() const {
 }
 
 bool CQvxInfoWindow::HasUnstoredText() const {
-    return IsWindowVisible() && m_generalPage && m_generalPage->HasNewText();
+    return IsWindowVisible() && m_generalPage &&
+           (m_generalPage->HasNewText() || m_nameEdit.GetWindowText() != m_shownName);
 }
 
 bool CQvxInfoWindow::IsPictureInFile() const {

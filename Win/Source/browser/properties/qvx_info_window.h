@@ -34,6 +34,8 @@ public:
     // Not owned; null when the file is gone. Refills the window, except a field that is being edited.
     void SetFile(CRawImageFile* file);
     CRawImageFile* GetFile() const { return m_file; }
+    // Where the file was that is gone.
+    const CFileSpec& GetFormerFile() const { return m_formerFile; }
     // Without a file it stays as long as that.
     bool IsTypedInto() const;
     bool HasUnstoredText() const;
@@ -115,7 +117,6 @@ private:
     void OnSettingsChanged();
 
     CRawImageFile* m_file;
-    // Where the file was that is gone.
     CFileSpec m_formerFile;
     // Empty while it isn't known.
     CDateTime m_captureDate;

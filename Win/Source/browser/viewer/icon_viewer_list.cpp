@@ -178,6 +178,7 @@ void CIconViewer::OnReadIconsDone() {
     }
     m_pThumbnailHandler->SortList();
     m_pThumbnailHandler->FollowShownImage();
+    m_pThumbnailHandler->ReturnToInfoWindows();
     OnListChanged(ListChange::kGrown);
 }
 
