@@ -114,7 +114,7 @@ TEST_F(BankJourney, ABanksImagesAreFetchedOnceAndDeletedOnlyWhenTheyHaveArrived)
         EXPECT_THAT(List(bank), ElementsAre("Damaged", "Img0013"));
         EXPECT_EQ(bank.GetImageCount(ImageList::kFull), 3);
 
-        user.ExpectBox("nothing to load");
+        user.ExpectBox("still to be loaded is approved");
         Transfer(user, "Approved", false);
 
         auto& back = dynamic_cast<CSimulatedBankBack&>(*m_back);

@@ -36,8 +36,14 @@ void CThumbnailHandlerPC::LoadImagesFromBank() {
     if (const CThumbnailHandlerPC* folder = GetFolderHandler(); folder && folder->m_pView)
         folder->m_pView->WaitForFolder();
     if (!HasImagesToTransfer(options.scope)) {
-        ShowMessageBox(GetLocalizedString(
-            "There is nothing to load. Images that the folder has already are not loaded again.", 64518));
+        // Nobody shall take them for loaded, and empty the card.
+        const bool lacksApproval =
+            options.scope == JobScope::kApproved && HasImagesToTransfer(JobScope::kAll);
+        ShowMessageBox(
+            lacksApproval ? "None of the images that are still to be loaded is approved."
+                          : GetLocalizedString("There is nothing to load. Images that the folder has already "
+                                               "are not loaded again.",
+                                               64518));
         return;
     }
     Transfer(options, GetBrowserWindow());
