@@ -848,6 +848,20 @@ TEST_F(BatchJourney, TasksShowTheirResultsAndABatchAfterAStoredImageScansTheFilm
         });
         user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
         user.WaitUntil([&] { return tasks.IsWindowVisible(); });
+        // Whoever saves a whole folder sees at the end what is missing.
+        user.Do([&] {
+            for (int number = 0; number < 30; ++number)
+                Flow().QueueSaveTask(Flow().GetCurrentImageSpec(),
+                                     MakeFileSpec(InHome(std::to_string(number) + ".tif")), nullptr, {});
+        });
+        const auto isFailureInView = [&] {
+            CRect row;
+            return Table(user, tasks).GetItemRect(3, &row) &&
+                   Table(user, tasks).GetClientRect().PtInRect(row.CenterPoint());
+        };
+        user.WaitUntil([&] { return !isFailureInView(); });
+        user.WaitUntil(isFailureInView);
+        EXPECT_FALSE(Flow().GetTaskManager().HasOpenTasks());
         // A failure stays until it alone is left.
         Push(user, tasks, "Clear Finished");
         EXPECT_THAT(Column(user, tasks, 0), ElementsAre(HasSubstr("lost")));
