@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "engine/capture/flow/stored_image.h"
 #include "engine/imagemodel/image_setting.h"
@@ -118,14 +119,13 @@ CropFractions GetCropFractions(const CImageDescription& description, CRawImageFi
                description, false);
 }
 
-// For an image that lies otherwise than the crop's.
-static CropFractions TurnTo(const CImageDescription& description, const CropFractions& crop) {
-    const bool isTurned = description.GetRotation() % 180 != 0;
-    if (isTurned == crop.isTurned || !IsCrop(crop)) return Turn(crop);
+// As an image is seen that was taken in the same way, whatever it was turned and mirrored to afterwards.
+static CropFractions MapSamePart(const CropFractions& crop, const CImageDescription& description) {
     const auto [left, top, right, bottom] = crop.onSensor;
     CropFractions samePart = Map({left, right, top, bottom}, description, false);
-    samePart.imageWidth = crop.imageHeight;
-    samePart.imageHeight = crop.imageWidth;
+    std::tie(samePart.imageWidth, samePart.imageHeight) =
+        samePart.isTurned == crop.isTurned ? std::pair(crop.imageWidth, crop.imageHeight)
+                                           : std::pair(crop.imageHeight, crop.imageWidth);
     return samePart;
 }
 
@@ -139,7 +139,13 @@ void SetCropFractions(CImageDescription& description, const CropFractions& wante
     const CropFractions whole{.imageWidth = double(width),
                               .imageHeight = double(height),
                               .isTurned = description.GetRotation() % 180 != 0};
-    const CropFractions crop = LieOtherwise(wanted, whole) ? TurnTo(description, wanted) : wanted;
+    const auto getTakenShape = [](const CropFractions& image) {
+        return GetShape(image.isTurned ? Turn(image) : image);
+    };
+    const bool isTakenAlike = getTakenShape(wanted) == getTakenShape(whole);
+    const CropFractions crop = IsCrop(wanted) && isTakenAlike ? MapSamePart(wanted, description)
+                               : LieOtherwise(wanted, whole)  ? Turn(wanted)
+                                                              : wanted;
     const bool isSizeKnown = crop.imageWidth > 0 && crop.imageHeight > 0 && width > 0 && height > 0;
     // On a frame of another shape the crop keeps its own, and lies around the same place. A whole picture
     // stays whole, and fits into the other one's size.

@@ -24,6 +24,8 @@ TEST(CropFractions, APictureThatWasTurnedOtherwiseGetsTheSamePart) {
                                                      {"one.qvx", 0, 270, true},
                                                      {"one.qvx", 90, 0, false},
                                                      {"one.qvx", 270, 180, true},
+                                                     {"one.qvx", 0, 0, true},
+                                                     {"one.qvx", 0, 180, false},
                                                      {"square.qvx", 0, 90, false},
                                                      {"square.qvx", 270, 180, true}}) {
         CRawImageFile file(NamedFile(name));
