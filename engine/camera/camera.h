@@ -115,6 +115,12 @@ public:
     void SetEndDevelopment(std::function<void()> end) { m_endDevelopment = std::move(end); }
     bool ArePlanesLent() const { return m_leaseCount > 0; }
 
+    // A back may have handed out its only copy when the folder is gone. `find` gives the file another one,
+    // and is false when it has none.
+    void SetFindOtherFolder(std::function<bool(CRawImageFile&)> find) { m_findOtherFolder = std::move(find); }
+    // Whether somebody can make room for a picture that was taken from here, and is asked to.
+    void SetAttended(bool isAttended) { m_isAttended = isAttended; }
+
     // --- What the platform supplies ---
 
     virtual std::uint32_t GetMilliseconds();
@@ -564,6 +570,8 @@ private:
     // Raw mosaic, dark reference and gain map. They outlive the processor, which works on them.
     std::array<Buffer, 3> m_apPlanes;
     std::function<void()> m_endDevelopment;
+    std::function<bool(CRawImageFile&)> m_findOtherFolder;
+    bool m_isAttended = false;
     std::int32_t m_leaseCount = 0;
     // The second is that of a sixteen-shot.
     Buffer m_firstBuffer;

@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/files/file_fetcher.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "engine/foundation/texts/text_helpers.h"
@@ -88,6 +89,12 @@ std::string GetRefusedCharacters(const CString& folder) {
     const bool refuses =
         !CSafeFile().Open(folder + kDoubtfulCharacters) && CSafeFile().Open(folder + "plain");
     return refuses ? kDoubtfulCharacters : "";
+}
+
+CString MakeScratchFolder() {
+    const CString folder = JoinFolder(GetScratchpadFolder());
+    CreateFolderTree(folder);
+    return folder;
 }
 
 CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,

@@ -14,6 +14,9 @@
 // a separator.
 std::string GetRefusedCharacters(const CString& folder);
 
+// Where new pictures go when they have no other folder. It is made when it is missing.
+CString MakeScratchFolder();
+
 // The next free raw capture file in the folder. `listedNames` are the file names that the browser shows.
 CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
                           std::span<const std::string> listedNames);

@@ -149,6 +149,12 @@ CFileSpec CThumbnailHandlerPC::GetNewImageFileSpec() {
     if (m_destination)
         return MakeNewFileSpecUnseen(m_destination->folder, m_destination->name,
                                      GetKeptNames(m_destination->folder));
+    // The browser learns only after a shot that its folder is gone.
+    if (!FolderExists(GetCurrentFolder().GetFullPath())) {
+        const CFileSpec folder = MakeFileSpec(MakeScratchFolder());
+        return MakeNewFileSpecUnseen(folder, m_pView ? m_pView->GetNewImageName().String() : "",
+                                     GetKeptNames(folder));
+    }
     if (m_pView) return m_pView->MakeNewFileSpec();
     std::vector<std::string> names = GetKeptNames(GetCurrentFolder());
     for (std::int32_t index = 0; index < GetImageCount(); ++index)

@@ -230,11 +230,15 @@ CaptureResult CCamera::CaptureWithBack(CaptureType type, std::int32_t shutterInd
         result = TakeShots(static_cast<ShotKind>(type), !isImageWaiting, range, 0);
     if (IsSeries(type)) (void)m_pProtocol->SetExtraShotTime(20);
     if (result == CaptureResult::kOK && !isPreviewOnly) {
-        // Old and edition backs deliver a picture only once, and nobody can repeat the photographer's.
-        const bool isOnlyCopy = isImageWaiting && GetBackType() != BackType::kBank;
+        // Only a bank back keeps a picture that was taken at the camera.
+        const bool mayAsk = isImageWaiting ? GetBackType() != BackType::kBank : m_isAttended;
+        const auto hasOtherFolder = [&] {
+            return result == CaptureResult::kNotWritten && m_findOtherFolder &&
+                   m_CaptureInfo.GetDestination() && m_findOtherFolder(*m_CaptureInfo.GetDestination());
+        };
         do {
             result = StoreCapture(range, steps);
-        } while (isOnlyCopy && AskToWriteAgain(result));
+        } while (hasOtherFolder() || (mayAsk && AskToWriteAgain(result)));
     }
     if (!isImageWaiting) return result;
 

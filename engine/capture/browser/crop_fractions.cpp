@@ -123,9 +123,9 @@ CropFractions GetCropFractions(const CImageDescription& description, CRawImageFi
 static CropFractions MapSamePart(const CropFractions& crop, const CImageDescription& description) {
     const auto [left, top, right, bottom] = crop.onSensor;
     CropFractions samePart = Map({left, right, top, bottom}, description, false);
-    std::tie(samePart.imageWidth, samePart.imageHeight) =
-        samePart.isTurned == crop.isTurned ? std::pair(crop.imageWidth, crop.imageHeight)
-                                           : std::pair(crop.imageHeight, crop.imageWidth);
+    std::tie(samePart.imageWidth, samePart.imageHeight) = samePart.isTurned == crop.isTurned
+                                                              ? std::pair(crop.imageWidth, crop.imageHeight)
+                                                              : std::pair(crop.imageHeight, crop.imageWidth);
     return samePart;
 }
 

@@ -13,6 +13,10 @@ CActiveCapture::CActiveCapture(std::int32_t id, CCamera& camera, const CFileSpec
 
 CActiveCapture::~CActiveCapture() = default;
 
+void CActiveCapture::FollowFile() {
+    m_Target = m_pRawFile->GetFileSpec();
+}
+
 void CActiveCapture::StopAndMark() {
     Stop();
     m_nState = State::kStopped;

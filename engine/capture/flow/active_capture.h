@@ -42,6 +42,8 @@ public:
     State GetState() const { return m_nState; }
     const CFileSpec& GetFileSpec() const { return m_Target; }
     CRawImageFile& GetRawFile() const { return *m_pRawFile; }
+    // It may have got another folder during the shot.
+    void FollowFile();
 
 protected:
     CCamera& m_camera;
@@ -52,6 +54,6 @@ protected:
 
 private:
     std::int32_t m_nId;
-    const CFileSpec m_Target;
+    CFileSpec m_Target;
     std::unique_ptr<CRawImageFile> m_pRawFile;
 };

@@ -51,6 +51,7 @@ CCaptureFlow::CCaptureFlow(CaptureFlowParts parts)
     m_imageData.SetLeavePicture(std::bind_front(&CCaptureFlow::LeaveCurrentImage, this));
     if (!m_pCamera) return;
     m_pCamera->SetEndDevelopment(std::bind_front(&CCaptureFlow::EndDevelopment, this));
+    m_pCamera->SetFindOtherFolder(std::bind_front(&CCaptureFlow::MoveToOtherFolder, this));
     SetCameraPreviewRequest();
 }
 
@@ -59,6 +60,7 @@ CCaptureFlow::~CCaptureFlow() {
     m_imageData.SetLeavePicture(nullptr);
     if (!m_pCamera) return;
     m_pCamera->SetEndDevelopment(nullptr);
+    m_pCamera->SetFindOtherFolder(nullptr);
     m_pCamera->SetCaptureRect({});
 }
 

@@ -502,6 +502,8 @@ private:
     CaptureResult RunCapture(bool temporary);
     void FitToType(CImageDescription& description, CaptureType type) const;
     CaptureResult TakePicture(bool temporary);
+    // Where the browser's pictures go by now. False when the file's own folder is still there.
+    bool MoveToOtherFolder(CRawImageFile& file);
     // Makes the empty file, since another program may take pictures into the same folder. Without a name
     // there can be none.
     CFileSpec ReserveNewImage() const;

@@ -185,6 +185,18 @@ CFileSpec CCaptureFlow::ReserveNewImage() const {
     return target;
 }
 
+bool CCaptureFlow::MoveToOtherFolder(CRawImageFile& file) try {
+    // Its name was reserved there, and is gone with the folder only.
+    if (file.GetFileSpec().IsTempFile() || gStreamFactory->FileExists(file.GetFileSpec())) return false;
+    const CFileSpec next = ReserveNewImage();
+    if (!gStreamFactory->FileExists(next)) return false;
+    file.UseNewFile(gStreamFactory->MakeNewFile(next));
+    file.SetFileSpec(next);
+    return true;
+} catch (const std::exception&) {
+    return false;
+}
+
 CaptureResult CCaptureFlow::TakePicture(bool temporary) {
     const CPlanesLease planes(*m_pCamera);
     PrepareCamera(planes, temporary);
@@ -200,7 +212,8 @@ CaptureResult CCaptureFlow::TakePicture(bool temporary) {
     GetCaptureProgress(temporary || m_nCaptureType == CaptureType::kSingleShot).End();
     const CapturePointer capture = m_captures.EndShot();
     if (result == CaptureResult::kOK) {
-        if (!temporary) m_pThumbnailHandler->KeepName(target);
+        capture->FollowFile();
+        if (!temporary) m_pThumbnailHandler->KeepName(capture->GetFileSpec());
         return ShowNewCapture(planes, capture) ? result : CaptureResult::kFailed;
     }
     if (capture) capture->GetRawFile().Close();

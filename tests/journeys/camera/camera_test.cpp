@@ -500,6 +500,46 @@ TEST_F(CameraJourney, ACropIsKeptForTheNextStartButNotForAnotherBack) {
     Run([&](User& user) { EXPECT_FALSE(hasCrop(user)); });
 }
 
+// An edition back hands out each picture only once.
+TEST_F(CameraJourney, AFolderThatIsRenamedWhileAPictureIsFetchedLosesNone) {
+    namespace fs = std::filesystem;
+    Connect([this](SimulatedDevices& devices) { m_back = &devices.Attach<CSimulatedEditionBack>(); });
+    Run([&](User& user) {
+        WaitForBack(user);
+        const fs::path folder = HostInHome("Pictures/Scratchpad");
+        std::thread assistant([&] {
+            for (int turn = 0; turn < 2000 && !fs::exists(folder / "Image 001.qvx"); ++turn)
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            fs::rename(folder, HostInHome("Pictures/Monday"));
+        });
+        m_back->PressShutter();
+        user.WaitUntil([] { return Flow().IsCurrentImageSet(); });
+        assistant.join();
+        WaitForPicture(user);
+        EXPECT_TRUE(CRawImageFile(Flow().GetCurrentImageSpec()).IsKnownRawFile());
+        EXPECT_TRUE(fs::exists(folder / "Image 001.qvx"));
+    });
+}
+
+TEST_F(CameraJourney, APictureThatADiskHasNoRoomForIsWrittenWhenThereIsSome) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        std::optional<FullDisk> full(9'000'000);
+        std::string told;
+        const MessageBoxAnswers answers([&](const MessageBoxRequest& request) {
+            told += request.text.String();
+            full.reset();
+            return IDYES;
+        });
+        Press(user, kCaptureButton);
+        WaitForPicture(user);
+        EXPECT_THAT(told, AllOf(HasSubstr("make room"), Not(HasSubstr("not enough"))));
+        EXPECT_TRUE(CRawImageFile(Flow().GetCurrentImageSpec()).IsKnownRawFile());
+        EXPECT_EQ(m_back->GetExposureCount(), 1);
+    });
+}
+
 TEST_F(CameraJourney, AShownPictureKeepsItsCropAndWhiteBalanceWhenAnotherBackTakesTheCable) {
     Connect([this](SimulatedDevices& devices) { m_back = &devices.Attach<CSimulatedEditionBack>(); });
     Run([&](User& user) {

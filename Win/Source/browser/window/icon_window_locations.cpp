@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/browser/window/icon_window.h"
@@ -35,12 +36,6 @@ CFileSpec ToFolderSpec(const CString& folder) {
     CFileSpec spec;
     SetFileSpecFromPath(spec, JoinFolder(folder));
     return spec;
-}
-
-CString MakeScratchFolder() {
-    const CString folder = JoinFolder(GetScratchpadFolder());
-    CreateFolderTree(folder);
-    return folder;
 }
 
 // The next disk may have other pictures under the same names.

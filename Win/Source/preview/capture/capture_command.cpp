@@ -116,6 +116,7 @@ void CPreviewWindow::RunCapturePasses() {
     std::optional<CNoticesForLater> notices;
     if (IsCameraMode() && !IsRemoteRequestRunning()) notices.emplace(ShowNoticesSoon);
     const CDeviceCommand command;
+    if (IsCameraMode()) m_pCamera->SetAttended(!IsRemoteRequestRunning());
     try {
         SelectCropTool();
         ScanPreview();
