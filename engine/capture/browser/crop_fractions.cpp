@@ -68,12 +68,20 @@ static bool IsSamePart(const std::array<double, 4>& one, const std::array<double
     return std::ranges::equal(one, other, [](double a, double b) { return std::abs(a - b) < kRounding; });
 }
 
+// Before they were turned by hand.
+static bool AreTakenAlike(const CropFractions& one, const CropFractions& other) {
+    const auto getShape = [](const CropFractions& image) {
+        return GetShape(image.isTurned ? Turn(image) : image);
+    };
+    return getShape(one) == getShape(other);
+}
+
 bool HasOtherCrop(const CropFractions& own, const CropFractions& other) {
     const auto asSeen = [](const CropFractions& crop) {
         return std::array{crop.m_CropX0, crop.m_CropX1, crop.m_CropY0, crop.m_CropY1};
     };
-    return IsCrop(own) && !IsSamePart(asSeen(own), asSeen(other)) &&
-           !IsSamePart(own.onSensor, other.onSensor);
+    return IsCrop(own) && !IsSamePart(own.onSensor, other.onSensor) &&
+           (AreTakenAlike(own, other) || !IsSamePart(asSeen(own), asSeen(other)));
 }
 
 CropFractions AdoptCrop(const CropFractions& own, const CropFractions& other) {
@@ -139,13 +147,10 @@ void SetCropFractions(CImageDescription& description, const CropFractions& wante
     const CropFractions whole{.imageWidth = double(width),
                               .imageHeight = double(height),
                               .isTurned = description.GetRotation() % 180 != 0};
-    const auto getTakenShape = [](const CropFractions& image) {
-        return GetShape(image.isTurned ? Turn(image) : image);
-    };
-    const bool isTakenAlike = getTakenShape(wanted) == getTakenShape(whole);
-    const CropFractions crop = IsCrop(wanted) && isTakenAlike ? MapSamePart(wanted, description)
-                               : LieOtherwise(wanted, whole)  ? Turn(wanted)
-                                                              : wanted;
+    const CropFractions crop = IsCrop(wanted) && AreTakenAlike(wanted, whole)
+                                   ? MapSamePart(wanted, description)
+                               : LieOtherwise(wanted, whole) ? Turn(wanted)
+                                                             : wanted;
     const bool isSizeKnown = crop.imageWidth > 0 && crop.imageHeight > 0 && width > 0 && height > 0;
     // On a frame of another shape the crop keeps its own, and lies around the same place. A whole picture
     // stays whole, and fits into the other one's size.

@@ -27,7 +27,7 @@ struct CropFractions {
 
 // Whether it leaves something out.
 bool IsCrop(const CropFractions& crop);
-// Whether an image is cropped, and not like the other one, neither as it is seen nor on the sensor.
+// Whether an image is cropped, and the other one's crop would be another part of it.
 bool HasOtherCrop(const CropFractions& own, const CropFractions& other);
 // The other image's crop for this one. Odd and even pages are turned in opposite ways, but lie in one place:
 // such an image keeps its own.
@@ -39,7 +39,7 @@ CropFractions GetCropFractions(const CImageData& shown);
 CropFractions GetCropFractions(const CImageDescription& description, CRawImageFile& image);
 // Gives the description that part of the image, in centimetres at its own resolution. What was scaled to a
 // size gets that size again; a portrait gets a landscape's crop turned, and every frame the crop's own shape.
-// One that was only turned otherwise after the capture gets the same part of the sensor.
+// One that was only turned or mirrored otherwise after the capture gets the same part of the sensor.
 void SetCropFractions(CImageDescription& description, const CropFractions& wanted, CRawImageFile& image);
 
 // Where the crop of a file's current setting lies in its thumbnail, which is mirrored and turned already.

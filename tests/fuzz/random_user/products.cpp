@@ -312,15 +312,11 @@ private:
         const Framing own = shot.look, shown = Framed();
         shot.look = shown;
         shot.look.Lie(own);
-        const bool isOther = own.HasCrop() && !IsSame(own.part, shown.part) &&
-                             !IsSame(own.ToSeen(own.part), shown.ToSeen(shown.part));
-        if (isOther && !replacesCrop) {
-            shot.look.part = own.part;
-            shot.look.zoom = own.zoom;
-            shot.look.zoomWithoutCrop = own.zoomWithoutCrop;
-        } else if (own.rotation % 180 == shown.rotation % 180 && !IsSame(own.part, shown.part)) {
-            shot.look.part = own.ToSensor(shown.ToSeen(shown.part));
-        }
+        if (!own.HasCrop() || IsSame(own.part, shown.part) || replacesCrop) return;
+        shot.look.part = own.part;
+        // The size stays as it was typed.
+        shot.look.zoom = own.zoom * (m_unit == kPixels ? 1 : 1.0 * shown.resolution / own.resolution);
+        shot.look.zoomWithoutCrop = own.zoomWithoutCrop;
     }
     // The size that it was given belongs to a crop, and stays as it is read: in pixels or centimetres.
     void GiveSetup(Framing& look, const std::string& setup) {

@@ -46,6 +46,21 @@ TEST(CropFractions, APictureThatWasTurnedOtherwiseGetsTheSamePart) {
     }
 }
 
+TEST(CropFractions, AMirroredPictureWithACropAtTheSamePlaceShowsAnotherPart) {
+    const MemoryStreamFactory factory;
+    TestCapture(110, 90).Write(NamedFile("one.qvx"));
+    CRawImageFile file(NamedFile("one.qvx"));
+    CImageDescription shown;
+    shown.SetResolution(254);
+    CImageDescription mirrored = shown;
+    shown.SetCrop(0.1f, 0.1f, 0.4f, 0.3f);
+    mirrored.SetMirror(true);
+    mirrored.SetCrop(0.6f, 0.1f, 0.9f, 0.3f);
+    EXPECT_TRUE(HasOtherCrop(GetCropFractions(mirrored, file), GetCropFractions(shown, file)));
+    mirrored.SetCrop(0.1f, 0.1f, 0.4f, 0.3f);
+    EXPECT_FALSE(HasOtherCrop(GetCropFractions(mirrored, file), GetCropFractions(shown, file)));
+}
+
 TEST(CropFractions, ASquareFrameThatWasFoundAPixelHigherIsNoPortrait) {
     const MemoryStreamFactory factory;
     TestCapture(111, 110).Write(NamedFile("one.qvx"));
