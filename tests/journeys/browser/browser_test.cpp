@@ -513,6 +513,26 @@ TEST_F(ClassPhotos, AnOldBacksShotDuringATransferHasTheNameThatWasJustTyped) {
     });
 }
 
+// It ends each name with Return, and may be quicker than the last child's picture.
+TEST_F(ClassPhotos, ABarcodeReaderGivesOneNameAfterTheOther) {
+    PhotographClass([&](User& user) {
+        SelectName(user, "3a Amelie");
+        user.Press(VK_RETURN);
+        for (const char* name : {"3a Jonas", "3a Emre", "3b Jonas"}) {
+            m_back->PressShutter();
+            user.WaitUntil(&CBusyLock::IsBusy);
+            user.Type(name);
+            user.Press(VK_RETURN);
+        }
+        user.WaitUntil([] { return Listed().size() == 3 && !CBusyLock::IsBusy(); });
+        user.Type("3b Lea");
+        user.Press(VK_RETURN);
+        m_back->PressShutter();
+        user.WaitUntil([] { return Listed().size() == 4 && !CBusyLock::IsBusy(); });
+        EXPECT_THAT(Listed(), ElementsAre("3a Amelie 001", "3a Jonas 001", "3a Emre 001", "3b Lea 001"));
+    });
+}
+
 // The back holds them while the first ones are fetched.
 TEST_F(ClassPhotos, AShotOfASeriesHasItsNameThoughTheNextOneIsTypedBeforeItIsFetched) {
     PhotographClass([&](User& user) {

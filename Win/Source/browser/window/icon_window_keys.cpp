@@ -80,6 +80,12 @@ bool CIconWindow::HandleNavigationKey(MSG& message) {
         OnSearch();
         return true;
     }
+    if (IsFocusWindow(&m_nameEdit)) {
+        // The next name takes its place, whether it is typed or comes from a barcode reader.
+        OnNameEntered();
+        m_nameEdit.SetSel(0, -1);
+        return true;
+    }
     if (!GetFocus() || !IsEnterAsTabControl(GetFocus()->GetDlgCtrlID())) return true;
     message.wParam = VK_TAB;
     return false;
