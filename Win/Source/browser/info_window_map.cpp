@@ -71,7 +71,8 @@ void CThumbnailHandlerPC::UpdateInfoWindowImage(const CFileSpec& file) {
     PostToMainThread([this, window, file] {
         const std::shared_ptr<CQvxInfoWindow> open = window.lock();
         if (!open || !open->m_hWnd || open->GetFile()) return;
-        FindImage(file) ? UpdateInfoWindowImage(file) : CloseUnusedInfoWindow(file);
+        if (FindImage(file)) return UpdateInfoWindowImage(file);
+        if (CWnd::GetActiveWindow() != open.get()) CloseUnusedInfoWindow(file);
     });
 }
 
@@ -117,7 +118,7 @@ void CThumbnailHandlerPC::LeaveInfoWindows() {
     std::vector<std::pair<std::int32_t, std::string>> keys;
     for (const auto& [key, window] : m_InfoWindows) {
         // A card was pulled out, for example. The text is still there to be copied.
-        if (window->HasUnstoredText())
+        if (window->HasUnstoredText() || CWnd::GetActiveWindow() == window.get())
             window->SetFile(nullptr);
         else
             keys.push_back(key);

@@ -226,6 +226,7 @@ TEST_F(Properties, WhatIsTypedGoesOnWhenAScriptHasUsedAnotherFolder) {
         };
         user.Click(user.Control(window, kNameField));
         user.Press('A', User::kControl);
+        visitOtherFolder();
         user.Type("River");
         visitOtherFolder();
         user.Type("bank");

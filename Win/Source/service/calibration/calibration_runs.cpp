@@ -173,9 +173,11 @@ void RunFocusCalibration(CScannerSCSI& scanner, CWnd* owner) {
         CFocusInfoDlg results(run.GetResults(), choices.flatbed, owner);
         DoModalWithAppDisabled(&results);
     }
-    ShowResult(succeeded ? GetLocalizedString("Focus calibration was successfully finished", 46060)
-                         : GetLocalizedString("Focus calibration failed!", 46061),
-               GetLocalizedString("Focus calibration", 46062), owner, succeeded);
+    CString text = succeeded ? GetLocalizedString("Focus calibration was successfully finished", 46060)
+                             : GetLocalizedString("Focus calibration failed!", 46061);
+    // Only the factory writes the scanner's permanent memory.
+    if (succeeded && !IsServiceCalibrationMode()) text += "\nIt holds until the scanner is switched off.";
+    ShowResult(text, GetLocalizedString("Focus calibration", 46062), owner, succeeded);
 }
 
 void RunCCDCalibration(CScannerSCSI& scanner, CWnd* owner) {
