@@ -64,6 +64,11 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
     // What the user has changed may become another of the file's settings.
     if (IsCurrentImage(spec)) StoreChangedSettingsIfPossible();
     WaitIfCapturing(spec);
+    const auto identify = [&spec] {
+        return std::pair(gStreamFactory->GetFileIndex(spec), gStreamFactory->GetFileVersion(spec));
+    };
+    const auto opened = identify();
+    const std::int16_t wantedIndex = settingIndex;
     CRawImageFile file(spec);
     if (!file.Open(CRawImageFile::kReadOnly) || !file.IsKnownRawFile()) return false;
     // A file whose settings cannot be read is shown with the present ones.
@@ -76,6 +81,8 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
 
     const CFileSpec formerProfile = apply ? CFileSpec() : GetProfileBeside(CopyShownSettings(), file);
     LeaveCurrentImage();
+    // It may have asked about changes, and another memory card be in its place by now.
+    if (identify() != opened) return OpenImage(spec, wantedIndex, apply);
     if (!LoadPicture(file)) return false;
     // Settings that the user carries over from another image are a change of this one's own.
     const CImageSetting* own = file.GetSetting(settingIndex);

@@ -2,9 +2,11 @@
 #include <fstream>
 
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/browser/bank/load_solvane_images.h"
 #include "Win/Source/browser/watch/scratchpad_directory_watch.h"
 #include "Win/Source/preview/controls/form_items.h"
+#include "platform/window/dialogs/message_box.h"
 #include "platform/window/kits/x_list_ctrl.h"
 #include "simulators/back/bank_back.h"
 #include "tests/journeys/viewer/viewer_journey.h"
@@ -374,6 +376,34 @@ TEST_F(FilesJourney, AnotherMemoryCardsPictureIsNeitherSavedNorDeletedForTheShow
         user.Choose("File > Delete");
         user.WaitUntilIdle();
         EXPECT_TRUE(fs::exists(card / "Image 001.qvx"));
+    });
+}
+
+TEST_F(FilesJourney, ACardThatComesBackDuringTheQuestionShowsItsOwnPicture) {
+    const fs::path card = HostInHome("card"), pocket = HostInHome("pocket"), other = HostInHome("other");
+    fs::create_directory(card);
+    fs::create_directory(other);
+    Run([&](User& user) {
+        fs::copy_file(GetSample(), card / "Image 001.qvx");
+        TestCapture(250, 190).Write(MakeFileSpec(InHome("other/Image 001.qvx")));
+        const CFileSpec picture = MakeFileSpec(InHome("card/Image 001.qvx"));
+        Open(user, {"a"});
+        const auto show = [&] {
+            user.Do([&] { Form().ShowImage(picture); });
+            WaitForPicture(user);
+            return GetImageData()->GetActiveSource()->GetMaxWidth();
+        };
+        const double width = show();
+        user.Do([] { GetImageCorrection()->SetContrast(31); });
+        fs::rename(card, pocket);
+        fs::rename(other, card);
+        const MessageBoxAnswers answers([&](const MessageBoxRequest&) {
+            fs::rename(card, other);
+            fs::rename(pocket, card);
+            return IDYES;
+        });
+        EXPECT_EQ(show(), width);
+        EXPECT_EQ(CRawImageFile(picture).GetCurrentSetting()->GetCorrection()->GetContrast(), 31);
     });
 }
 
