@@ -238,6 +238,8 @@ bool MessageQueue::ProcessEvents(bool wait) {
 }
 
 bool MessageQueue::HandleEvents(QEventLoop::ProcessEventsFlags flags) {
+    // Qt ends the program then. Who only looks in between still has a picture to write.
+    if (!flags.testFlag(QEventLoop::WaitForMoreEvents) && IsDisplayGone()) return false;
     const bool happened = QAbstractEventDispatcher::instance()->processEvents(flags);
     if (m_exception) std::rethrow_exception(std::exchange(m_exception, nullptr));
     return happened;

@@ -22,6 +22,11 @@ bool CanOpenXDisplay() {
     return !xcb_connection_has_error(connection);
 }
 
+bool IsDisplayGone() {
+    xcb_connection_t* const connection = GetConnection();
+    return connection && xcb_connection_has_error(connection);
+}
+
 std::optional<Qt::MouseButtons> QueryMouseButtons() {
     xcb_connection_t* connection = GetConnection();
     if (!connection) return {};

@@ -9,6 +9,9 @@ class QWidget;
 // Before the Qt application is made, which aborts without a display.
 bool CanOpenXDisplay();
 
+// As after a logout under a plain window manager. False on any other window system.
+bool IsDisplayGone();
+
 // Qt only knows the buttons from events, and gets none while the user holds a window's border. Empty on other
 // display systems.
 std::optional<Qt::MouseButtons> QueryMouseButtons();
