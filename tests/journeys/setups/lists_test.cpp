@@ -850,13 +850,15 @@ TEST_F(BatchJourney, TasksShowTheirResultsAndABatchAfterAStoredImageScansTheFilm
         user.WaitUntil([&] { return tasks.IsWindowVisible(); });
         // Whoever saves a whole folder sees at the end what is missing.
         user.Do([&] {
+            Flow().QueueSaveTask(MakeFileSpec(InHome("gone.qvx")), MakeFileSpec(InHome("gone.tif")), nullptr,
+                                 {});
             for (int number = 0; number < 30; ++number)
                 Flow().QueueSaveTask(Flow().GetCurrentImageSpec(),
                                      MakeFileSpec(InHome(std::to_string(number) + ".tif")), nullptr, {});
         });
         const auto isFailureInView = [&] {
             CRect row;
-            return Table(user, tasks).GetItemRect(3, &row) &&
+            return Table(user, tasks).GetItemRect(4, &row) &&
                    Table(user, tasks).GetClientRect().PtInRect(row.CenterPoint());
         };
         user.WaitUntil([&] { return !isFailureInView(); });
@@ -864,7 +866,7 @@ TEST_F(BatchJourney, TasksShowTheirResultsAndABatchAfterAStoredImageScansTheFilm
         EXPECT_FALSE(Flow().GetTaskManager().HasOpenTasks());
         // A failure stays until it alone is left.
         Push(user, tasks, "Clear Finished");
-        EXPECT_THAT(Column(user, tasks, 0), ElementsAre(HasSubstr("lost")));
+        EXPECT_THAT(Column(user, tasks, 0), ElementsAre(HasSubstr("lost"), HasSubstr("gone")));
         Push(user, tasks, "Clear Finished");
         EXPECT_THAT(Column(user, tasks, 0), IsEmpty());
         user.Do([&] { tasks.SendMessage(WM_CLOSE); });

@@ -113,14 +113,16 @@ void CTaskWindow::FillTable() {
     const std::vector<CTask*> tasks = GetListedTasks();
     const bool hasNewTasks = std::ssize(tasks) > m_table.GetItemCount();
     int selectedRow = -1;
-    int firstFailure = -1;
+    int newFailure = -1;
     int row = 0;
     for (const CTask* task : tasks) {
         m_table.SetRow(row, {task->GetName(), DescribeTime(task->GetCreated()),
                              FormatText("%i %%", {GetPercent(*task)}), DescribeState(*task)});
         m_table.SetItemData(row, task->GetId());
         if (task->GetState() == kTaskFailed) m_shownFailures.insert(task->GetId());
-        if (firstFailure == -1 && task->GetState() == kTaskFailed && HasNews(*task)) firstFailure = row;
+        const bool isNewFailure = task->GetState() == kTaskFailed && HasNews(*task) &&
+                                  !m_failuresBroughtIntoView.contains(task->GetId());
+        if (newFailure == -1 && isNewFailure) newFailure = row;
         if (task == selected) selectedRow = row;
         ++row;
     }
@@ -128,9 +130,10 @@ void CTaskWindow::FillTable() {
     m_table.SelectRow(selectedRow);
     if (hasNewTasks) m_table.EnsureVisible(row - 1);
     // Among hundreds of rows it is easily missed.
-    const bool isWorking = !GetListedIds(false).empty();
-    if (std::exchange(m_wasWorking, isWorking) && !isWorking && firstFailure != -1)
-        m_table.EnsureVisible(firstFailure);
+    if (newFailure != -1 && GetListedIds(false).empty()) {
+        m_table.EnsureVisible(newFailure);
+        m_failuresBroughtIntoView = m_shownFailures;
+    }
 
     const auto active = std::ranges::find(tasks, kTaskActive, &CTask::GetState);
     DlgItemGetAs<CProgressCtrl>(this, kProgress)->SetPos(active == tasks.end() ? 0 : GetPercent(**active));

@@ -35,5 +35,5 @@ private:
     void OnClearFinished();
 
     std::set<std::uint32_t> m_shownFailures;
-    bool m_wasWorking = false;
+    std::set<std::uint32_t> m_failuresBroughtIntoView;
 };
