@@ -106,8 +106,8 @@ const FrameFormat* CBatchEntry::FindFrame() const {
 bool CBatchEntry::IsCropOfFormerFrame() const {
     const FrameFormat* frame = FindFrame();
     if (!frame || m_frameName.empty() || HasArea(*frame)) return false;
-    const auto isSide = [this](double length) {
-        return std::ranges::any_of(m_frameArea, [&](double side) { return std::abs(side - length) < 0.02; });
+    const auto isSide = [area = GetArea(*frame)](double length) {
+        return std::ranges::any_of(area, [&](double side) { return std::abs(side - length) < 0.02; });
     };
     const CImageDescription& description = GetDescription();
     const bool isWhole = description.GetCropLeft() == 0 && description.GetCropTop() == 0 &&

@@ -36,7 +36,7 @@ public:
     // Null when the user has deleted it, also when another one has its number by now.
     const FrameFormat* FindFrame() const;
     // The user has moved the frame since, or given it another size, and the crop would lie elsewhere on the
-    // film. The whole frame is scanned as it is now.
+    // film. A whole frame that was only moved is scanned where it is now.
     bool IsCropOfFormerFrame() const;
     // Whether the connected scanner can scan it.
     bool HasFrame() const;

@@ -688,11 +688,12 @@ TEST_F(BatchJourney, ACustomFrameThatHasChangedIsNeverScannedWrongly) {
         Answer(user, "Preset", "Plates");
 
         constexpr const char* missing = "The scanner has no such frame";
-        const std::tuple<const char*, float, float, const char*> changes[] = {
-            {"Renamed", 1, 5.2f, "Done"},
-            {"Plate", 1, 4.0f, "The crop lies outside the frame"},
-            {"Plate", 2, 5.2f, "Done"},
-            {"Film", 2, 5.2f, missing}};
+        constexpr const char* changed = "The frame has been changed: show this and update it";
+        const std::tuple<const char*, float, float, const char*> changes[] = {{"Renamed", 1, 5.2f, "Done"},
+                                                                              {"Plate", 1, 4.0f, changed},
+                                                                              {"Plate", 0.5f, 5.6f, changed},
+                                                                              {"Plate", 2, 5.2f, "Done"},
+                                                                              {"Film", 2, 5.2f, missing}};
         for (const auto& [name, offset, width, state] : changes) {
             SCOPED_TRACE(name);
             frames.DeleteCustomFrame(plate);
