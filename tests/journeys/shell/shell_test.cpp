@@ -319,6 +319,23 @@ TEST_F(Shell, ExitAsksAboutOpenTasksAndCanBeRefused) {
         user.WaitUntil([&] { return !tasks.HasOpenTasks(); });
         EXPECT_TRUE(Has("out.tif"));
 
+        // One that fails while the question stands is not passed over.
+        tasks.AcquireLock(TaskLock::kRawFile, true);
+        ASSERT_NE(
+            Flow().QueueSaveTask(MakeFileSpec(InHome("gone.qvx")), MakeFileSpec(InHome("lost.tif")), nullptr),
+            0U);
+        {
+            const MessageBoxAnswers answers([&](const MessageBoxRequest& request) {
+                tasks.ReleaseLock(TaskLock::kRawFile);
+                int answer = 0;
+                while ((answer = request.findAnswer()) == 0)
+                    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                return answer;
+            });
+            user.Choose("File > Exit");
+            ASSERT_FALSE(IsAppQuitting());
+        }
+
         ASSERT_NE(Flow().QueueSaveTask(capture, MakeFileSpec(InHome("second.tif")), nullptr), 0U);
         user.ExpectBox("", IDYES);
         user.Choose("File > Exit");

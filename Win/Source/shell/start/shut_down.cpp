@@ -187,11 +187,17 @@ bool CApp::ConfirmExit() {
     return false;
 }
 
-// They go on meanwhile, and when they have ended there is nothing left to ask.
+// They go on meanwhile, and when they have ended there is nothing left to ask. But the user has to learn
+// which of them have failed, from the task window.
 bool CApp::ConfirmStoppingTasks(CCaptureFlow& flow) {
-    const auto findAnswer = [&flow] {
+    const auto countFailures = [&flow] {
+        return std::ranges::count(flow.GetTaskManager().GetListedTasks(), kTaskFailed, &CTask::GetState);
+    };
+    const auto failuresBefore = countFailures();
+    const auto findAnswer = [&] {
         flow.PollTasks();
-        return HasOpenUserTasks(flow.GetTaskManager()) ? 0 : IDYES;
+        if (HasOpenUserTasks(flow.GetTaskManager())) return 0;
+        return countFailures() == failuresBefore || IsAskedToEnd() ? int{IDYES} : int{IDNO};
     };
     return findAnswer() != 0 ||
            ShowMessageBoxUntil(GetCatalogueText(kMessComfirm, kStopTasksQuestion).c_str(), MB_YESNO,
