@@ -139,6 +139,8 @@ protected:
         if (question && m_moment == Moment::kWhileAsked) {
             m_user->Do([this] { Touch(); });
             LetNoticesCome();
+            // With its folder it may be gone.
+            if (FindWindow(title) != question) return nullptr;
             // Such a window goes on with what has its name now.
             const std::string shown = question->GetWindowText().String().substr(title.size()) + ".qvx";
             const CRawImageFile* listed = Folder().FindImage(SpecOf(Work(shown)));
