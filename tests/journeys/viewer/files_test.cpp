@@ -376,6 +376,13 @@ TEST_F(FilesJourney, AnotherMemoryCardsPictureIsNeitherSavedNorDeletedForTheShow
         user.Choose("File > Delete");
         user.WaitUntilIdle();
         EXPECT_TRUE(fs::exists(card / "Image 001.qvx"));
+
+        user.Do([&] { Icons().SetLocation(MakeFileSpec(JoinFolder(InHome("card"))), false); });
+        WaitForNames(user, {"Image 001"});
+        for (const char* command : {"File > Properties", "Image > Modify"}) {
+            user.ExpectBox("no longer in its file");
+            user.Choose(command);
+        }
     });
 }
 

@@ -5,6 +5,7 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {
@@ -37,14 +38,23 @@ bool CanUnprocess(CPreviewWindow& form) {
            !FindCurrentFile(form)->IsUnprocessedCapture();
 }
 
+// Another memory card may have come, with a picture of the same name.
+bool IsShownPictureInFile(CPreviewWindow& form) {
+    const CCaptureFlow& flow = *form.GetCaptureFlow();
+    if (!flow.IsShownPictureReplaced()) return true;
+    ShowErrorMessage(CPreviewWindow::DescribeReplacedPicture(flow.GetCurrentImageSpec()));
+    return false;
+}
+
 void OnProperties(CPreviewWindow& form) {
     if (IsControlKeyDown() && IsAltKeyDown())
         GetApp()->ShowImportWindow();
-    else
+    else if (IsShownPictureInFile(form))
         form.GetThumbnailHandler()->OpenInfoWindow(FindCurrentFile(form)->GetFileSpec());
 }
 
 void OnModify(CPreviewWindow& form) {
+    if (!IsShownPictureInFile(form)) return;
     CThumbnailHandlerPC& handler = *form.GetThumbnailHandler();
     CWnd* formerParent = handler.SetDialogParent(&form);
     handler.ModifyFile(FindCurrentFile(form)->GetFileSpec());
