@@ -545,6 +545,12 @@ TEST_F(Shell, ATextGivesNoAnswerToABoxThatComesByItself) {
         EXPECT_EQ(answer, 0);
         std::this_thread::sleep_for(std::chrono::milliseconds(1100));
         EXPECT_TRUE(box.IsWindowVisible());
+        // The blanks and the Return of a whole name are none either.
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+        user.Type("4a Ulrich Karl");
+        user.Press(VK_RETURN);
+        EXPECT_EQ(answer, 0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100));
         user.Type("y");
         user.WaitUntil([&] { return answer != 0; });
         EXPECT_EQ(answer, static_cast<int>(IDYES));
