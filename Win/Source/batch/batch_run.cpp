@@ -215,6 +215,8 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
         m_showEntries();
     }
     if (IsAppQuitting()) return;
+    // A stored picture that is still shown would be left without its file.
+    if (!m_hasUsedSettings) return;
     (m_pShownEntry ? *m_pShownEntry : userSettings).CopySettingsTo(*GetImageData());
     m_form.ShowChangedSettings(wasFitted);
 }
@@ -235,6 +237,7 @@ void CBatchRun::Scan(CBatchEntry& entry) try {
         return entry.SetFailed(GetLocalizedString("The crop lies outside the frame", 62217));
     if (!entry.HasFileAsNoted())
         return entry.SetFailed(GetLocalizedString("Another file has this name by now", 62232));
+    m_hasUsedSettings = true;
     if (GetApp()->GetPreferences()->GetPreviewBatch() || ShowsStoredImage(m_form)) {
         m_pShownEntry = &entry;
         if (!ShowBatchEntry(m_form, entry, true) || m_stopped) return BreakOff(entry);

@@ -41,6 +41,8 @@ private:
     std::optional<std::int32_t> m_holder;
     // Whose preview the form shows; null while it shows what the user had there.
     const CBatchEntry* m_pShownEntry = nullptr;
+    // In place of those in the form.
+    bool m_hasUsedSettings = false;
 };
 
 // The name of the scanner whose film the entry needs; empty when that is the chosen one, or none is.

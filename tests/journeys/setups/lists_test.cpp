@@ -896,6 +896,27 @@ TEST_F(BatchJourney, TasksShowTheirResultsAndABatchAfterAStoredImageScansTheFilm
     });
 }
 
+TEST_F(BatchJourney, AStoredImageKeepsItsChangesWhenARunHasScannedNothing) {
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&](SimulatedDevices& devices) { scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{}); });
+    Run([&](User& user) {
+        Add(user, "film.tif");
+        Preferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome(""));
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        const CFileSpec picture = Flow().GetCurrentImageSpec();
+        scanner->Load(Holder::BatchFeeder, Film::Slide);
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("The scanner has no such frame"));
+        ClickRow(user, OpenBatch(user), "film.tif");
+        Push(user, OpenBatch(user), "Remove");
+        GetImageCorrection()->SetContrast(31);
+        user.Do([] { Flow().LeaveCurrentImage(); });
+        EXPECT_EQ(CRawImageFile(picture).GetCurrentSetting()->GetCorrection()->GetContrast(), 31);
+    });
+}
+
 // Whatever takes its place.
 TEST_F(BatchJourney, AStoredImageWhoseChangesCannotBeStoredMayStay) {
     Connect([](SimulatedDevices& devices) {
