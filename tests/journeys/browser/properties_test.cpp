@@ -173,6 +173,24 @@ TEST_F(Properties, ACaptionIsForThePictureThatTheWindowWasOpenedFor) {
     });
 }
 
+TEST_F(Properties, ANameIsForThePictureThatTheWindowWasOpenedFor) {
+    Run([&](User& user) {
+        const CString folder = MakeFolder("card", {"one"});
+        const CString other = MakeFolder("other card", {"none", "one"});
+        ChooseFolder(user, folder);
+        CWnd& window = OpenProperties(user, 0);
+        user.Click(user.Control(window, kNameField));
+        user.Press('A', User::kControl);
+        user.Type("The bride");
+        std::filesystem::rename(HostPath(other + "one.qvx"), HostPath(folder + "one.qvx"));
+        user.Do([] { Browser().GetThumbnailHandler()->RefreshFile(InFolder("one.qvx"), false, true); });
+        user.ExpectBox("has another one now");
+        user.Press(VK_TAB);
+        user.WaitUntilIdle();
+        EXPECT_THAT(Listed(), ElementsAre("one"));
+    });
+}
+
 // The rest of the text would be commands of the main window.
 TEST_F(Properties, TheWindowStaysUnderTheTypingWhenItsFileIsMovedAway) {
     Run([&](User& user) {

@@ -191,7 +191,7 @@ void CQvxInfoWindow::SetFile(CRawImageFile* file) {
     if (m_file && !file) m_formerFile = GetFileSpec();
     m_file = file;
     // What is being typed is for the picture that was there before.
-    if (m_file && !IsPictureInFile() && !m_generalPage->HasNewText()) {
+    if (m_file && !IsPictureInFile() && !HasUnstoredText()) {
         m_captureDate = ReadCaptureDate(GetFileSpec());
         ReloadThumbnail();
     }
