@@ -73,7 +73,8 @@ static bool AreTakenAlike(const CropFractions& one, const CropFractions& other) 
     const auto getShape = [](const CropFractions& image) {
         return GetShape(image.isTurned ? Turn(image) : image);
     };
-    return getShape(one) == getShape(other);
+    const Shape shape = getShape(one), otherShape = getShape(other);
+    return shape == otherShape || shape == Shape::Square || otherShape == Shape::Square;
 }
 
 bool HasOtherCrop(const CropFractions& own, const CropFractions& other) {

@@ -84,6 +84,12 @@ void CQvxInfoWindow::ReportNotWritten() {
 }
 
 void CQvxInfoWindow::OnNotWritten() {
+    // A client's scans go into a folder of their own, and the picture comes back after them.
+    if (!m_file && IsRemoteRequestRunning()) {
+        m_isReportingNotWritten = false;
+        WriteSoon();
+        return;
+    }
     // The window may be closed, with its file, while the box is open.
     const HWND window = m_hWnd;
     ShowMessageBox(DescribeRefusal(), MB_ICONERROR);

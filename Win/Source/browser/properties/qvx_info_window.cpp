@@ -267,8 +267,12 @@ void CQvxInfoWindow::CommitFields() {
 
 bool CQvxInfoWindow::PostponeWriting() {
     if (!CBusyLock::IsBusy()) return false;
-    SetTimer(kWriteTimer, kWriteMilliseconds);
+    WriteSoon();
     return true;
+}
+
+void CQvxInfoWindow::WriteSoon() {
+    SetTimer(kWriteTimer, kWriteMilliseconds);
 }
 
 void CQvxInfoWindow::OnTimer(std::uintptr_t id) {

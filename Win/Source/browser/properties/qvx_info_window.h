@@ -108,6 +108,7 @@ private:
     // Inside its folder; never in the place of another file.
     bool MoveFileTo(const CString& newName);
     void OnIllegalName();
+    void WriteSoon();
     void ReportNotWritten();
     void OnNotWritten();
     CString DescribeRefusal() const;

@@ -108,6 +108,12 @@ void CTaskWindow::RefreshTaskList() {
     if (IsWindowVisible()) FillTable();
 }
 
+std::ptrdiff_t CTaskWindow::CountFailuresOutOfView() const {
+    return std::ranges::count_if(GetListedTasks(), [this](const CTask* task) {
+        return task->GetState() == kTaskFailed && !m_failuresBroughtIntoView.contains(task->GetId());
+    });
+}
+
 void CTaskWindow::FillTable() {
     const CTask* selected = GetSelectedTask();
     const std::vector<CTask*> tasks = GetListedTasks();

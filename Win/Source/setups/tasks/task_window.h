@@ -2,6 +2,7 @@
 // it; the capture controller shows it and tells it of changes.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <set>
 
@@ -15,6 +16,8 @@ public:
 
     // Shows the window when a job has failed that nobody has seen fail.
     void RefreshTaskList();
+    // Those of a run are only brought into view at its end.
+    std::ptrdiff_t CountFailuresOutOfView() const;
 
     bool OnInitDialog() override;
 

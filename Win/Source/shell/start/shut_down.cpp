@@ -31,6 +31,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/remote/server_dialog.h"
+#include "Win/Source/setups/tasks/task_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/debug/debug_console.h"
@@ -193,7 +194,8 @@ bool CApp::ConfirmStoppingTasks(CCaptureFlow& flow) {
     const auto countFailures = [&flow] {
         return std::ranges::count(flow.GetTaskManager().GetListedTasks(), kTaskFailed, &CTask::GetState);
     };
-    const auto failuresBefore = countFailures();
+    const auto* window = FindToolWindow<CTaskWindow>(ToolWindowId::Tasks);
+    const auto failuresBefore = countFailures() - (window ? window->CountFailuresOutOfView() : 0);
     const auto findAnswer = [&] {
         flow.PollTasks();
         if (HasOpenUserTasks(flow.GetTaskManager())) return 0;
