@@ -224,7 +224,9 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
 void CBatchRun::Scan(CBatchEntry& entry) try {
     CNoticesForLater::TakeLastText();
     // Knows the holder again: the magazine may have taken the place of a strip.
-    (void)GetDeviceScanner()->EnsureConnected();
+    CScannerSCSI& scanner = *GetDeviceScanner();
+    if (!scanner.EnsureConnected())
+        return entry.SetFailed(CScanner::GetScanErrorText(scanner.GetConnectionFailure()).c_str());
     if (!entry.HasFrame() || IsInOtherHolder(entry)) {
         CString reason = m_holder ? CString() : CNoticesForLater::TakeLastText();
         if (reason.IsEmpty()) reason = GetLocalizedString("The scanner has no such frame", 62009);
