@@ -900,20 +900,28 @@ TEST_F(BatchJourney, AStoredImageKeepsItsChangesWhenARunHasScannedNothing) {
     CSimulatedScanner* scanner = nullptr;
     Connect([&](SimulatedDevices& devices) { scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{}); });
     Run([&](User& user) {
-        Add(user, "film.tif");
         Preferences().SetQvxDPIResize(12);
         gScanQvxDestination = MakeFileSpec(InHome(""));
-        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
-        WaitForPicture(user);
-        const CFileSpec picture = Flow().GetCurrentImageSpec();
-        scanner->Load(Holder::BatchFeeder, Film::Slide);
-        Scan(user);
-        EXPECT_THAT(States(user), ElementsAre("The scanner has no such frame"));
-        ClickRow(user, OpenBatch(user), "film.tif");
-        Push(user, OpenBatch(user), "Remove");
-        GetImageCorrection()->SetContrast(31);
-        user.Do([] { Flow().LeaveCurrentImage(); });
-        EXPECT_EQ(CRawImageFile(picture).GetCurrentSetting()->GetCorrection()->GetContrast(), 31);
+        const std::pair<const char*, std::function<void()>> obstacles[] = {
+            {"The scanner has no such frame", [&] { scanner->Load(Holder::BatchFeeder, Film::Slide); }},
+            {"No scanner found", [&] { scanner->Unplug(); }}};
+        for (const auto& [state, interfere] : obstacles) {
+            SCOPED_TRACE(state);
+            scanner->Load(Holder::Medium60x60, Film::Slide);
+            Press(user, kCaptureButton);
+            Add(user, "film.tif");
+            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+            WaitForPicture(user);
+            const CFileSpec picture = Flow().GetCurrentImageSpec();
+            interfere();
+            Scan(user);
+            EXPECT_THAT(States(user), ElementsAre(HasSubstr(state)));
+            ClickRow(user, OpenBatch(user), "film.tif");
+            Push(user, OpenBatch(user), "Remove");
+            GetImageCorrection()->SetContrast(31);
+            user.Do([] { Flow().LeaveCurrentImage(); });
+            EXPECT_EQ(CRawImageFile(picture).GetCurrentSetting()->GetCorrection()->GetContrast(), 31);
+        }
     });
 }
 
