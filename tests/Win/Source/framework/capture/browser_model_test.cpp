@@ -216,7 +216,7 @@ TEST_F(BrowserModelTest, AModifiedScanKeepsItsFrameAndGetsTheRest) {
     options.m_bNeutralise = false;
     options.m_bApplySetting = true;
     options.m_SettingName = "Bright";
-    options.m_Crop = {0.25, 0.75, 0, 0.5};
+    options.m_Crop = {0.25, 0.75, 0, 0.5, 0, 0, {0.25, 0, 0.75, 0.5}};
     CProgress progress;
     ASSERT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
 
