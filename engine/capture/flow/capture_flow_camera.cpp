@@ -216,7 +216,11 @@ CaptureResult CCaptureFlow::TakePicture(bool temporary) {
         if (!temporary) m_pThumbnailHandler->KeepName(capture->GetFileSpec());
         return ShowNewCapture(planes, capture) ? result : CaptureResult::kFailed;
     }
-    if (capture) capture->GetRawFile().Close();
+    if (capture) {
+        capture->GetRawFile().Close();
+        // It may have got another folder before it failed again.
+        RemoveUnfinishedFile(capture->GetRawFile().GetFileSpec());
+    }
     RemoveUnfinishedFile(target);
     RefreshInBrowser(target, true);
     return result;

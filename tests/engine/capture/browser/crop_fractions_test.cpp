@@ -49,7 +49,8 @@ TEST(CropFractions, APictureThatWasTurnedOtherwiseGetsTheSamePart) {
 TEST(CropFractions, AMirroredPictureWithACropAtTheSamePlaceShowsAnotherPart) {
     const MemoryStreamFactory factory;
     TestCapture(110, 90).Write(NamedFile("one.qvx"));
-    CRawImageFile file(NamedFile("one.qvx"));
+    TestCapture(90, 90).Write(NamedFile("square.qvx"));
+    CRawImageFile file(NamedFile("one.qvx")), square(NamedFile("square.qvx"));
     CImageDescription shown;
     shown.SetResolution(254);
     CImageDescription mirrored = shown;
@@ -59,19 +60,8 @@ TEST(CropFractions, AMirroredPictureWithACropAtTheSamePlaceShowsAnotherPart) {
     EXPECT_TRUE(HasOtherCrop(GetCropFractions(mirrored, file), GetCropFractions(shown, file)));
     mirrored.SetCrop(0.1f, 0.1f, 0.4f, 0.3f);
     EXPECT_FALSE(HasOtherCrop(GetCropFractions(mirrored, file), GetCropFractions(shown, file)));
-}
-
-TEST(CropFractions, AMirroredPictureOfASquareSensorShowsTheSamePlace) {
-    const MemoryStreamFactory factory;
-    TestCapture(110, 90).Write(NamedFile("one.qvx"));
-    TestCapture(90, 90).Write(NamedFile("square.qvx"));
-    CRawImageFile one(NamedFile("one.qvx")), square(NamedFile("square.qvx"));
-    CImageDescription shown;
-    shown.SetResolution(254);
-    CImageDescription mirrored = shown;
-    shown.SetCrop(0.1f, 0.1f, 0.4f, 0.3f);
-    mirrored.SetMirror(true);
-    SetCropFractions(mirrored, GetCropFractions(shown, one), square);
+    // Also on a sensor of another shape.
+    SetCropFractions(mirrored, GetCropFractions(shown, file), square);
     EXPECT_NEAR((mirrored.GetCropLeft() + mirrored.GetCropRight()) / 2, 0.25 * 0.8, 0.01);
 }
 
