@@ -20,6 +20,9 @@ void KeepTextFrom(const CWnd& window, HWND field);
 // False while another program has the keyboard.
 bool HasKeyboard();
 
+// When the keyboard last went to or from one of the program's windows, as GetTickCount64 counts.
+std::uint64_t GetLastActivation();
+
 // How often the user has clicked, or pressed a key, in a window that takes no input.
 int CountRefusedInput();
 

@@ -19,7 +19,8 @@ struct BrowserSaveOptions {
     // doesn't tell upper from lower case either.
     std::string m_refusedCharacters;
     BatchSaveMode m_SaveMode = BatchSaveMode::Normal;
-    // Each image with its own setting and crop, rather than with those of the shown image.
+    // Each image with its own setting and crop, rather than with those of the shown image: that is chosen for
+    // one run.
     bool m_bIndividualSettings = true;
     // As it was before the questions.
     std::optional<CCaptureFlow::ShownSettings> m_shown;

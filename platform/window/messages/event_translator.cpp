@@ -344,6 +344,7 @@ void EventTranslator::Install() {
     static EventTranslator* translator = new EventTranslator;
     qApp->installEventFilter(translator);
     FollowKeysOfDisplay();
+    OutliveDisplay();
 }
 
 EventTranslator::HandlingInput::HandlingInput(bool isInput)

@@ -10,6 +10,8 @@
 #include <cstdlib>
 #include <memory>
 #include <string_view>
+// Last: it has macros with names that Qt's headers use.
+#include <X11/Xlib.h>
 
 static xcb_connection_t* GetConnection() {
     const auto* display = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
@@ -25,6 +27,15 @@ bool CanOpenXDisplay() {
 bool IsDisplayGone() {
     xcb_connection_t* const connection = GetConnection();
     return connection && xcb_connection_has_error(connection);
+}
+
+void OutliveDisplay() {
+    const auto* application = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    Display* display = application ? application->display() : nullptr;
+    // Xlib would end the program wherever it is, be it in the middle of a picture's file.
+    if (display)
+        XSetIOErrorExitHandler(
+            display, [](Display*, void*) {}, nullptr);
 }
 
 std::optional<Qt::MouseButtons> QueryMouseButtons() {

@@ -11,6 +11,8 @@ bool CanOpenXDisplay();
 
 // As after a logout under a plain window manager. False on any other window system.
 bool IsDisplayGone();
+// Then the program ends when it waits for events the next time, and not in the middle of its work.
+void OutliveDisplay();
 
 // Qt only knows the buttons from events, and gets none while the user holds a window's border. Empty on other
 // display systems.

@@ -373,6 +373,12 @@ static void ReturnToText(HWND activated, HWND left) {
     });
 }
 
+static std::uint64_t s_lastActivation = 0;
+
+std::uint64_t GetLastActivation() {
+    return s_lastActivation;
+}
+
 void NativeWindow::ActivationChanged(bool active) {
     if (active && !m_enabled && ActivateInstead()) return;
     if (active && QueryMouseButtons().value_or(Qt::NoButton)) KeepOrderOfOwned(*this);
@@ -389,10 +395,9 @@ void NativeWindow::ActivationChanged(bool active) {
             Qt::QueuedConnection);
     }
     static HWND former = nullptr;
-    static std::uint64_t changed = 0;
     const HWND other = std::exchange(former, active ? nullptr : m_handle);
     const std::uint64_t now = GetTickCount64();
-    if (now - std::exchange(changed, now) > kLongestChange && active) ReturnToText(m_handle, other);
+    if (now - std::exchange(s_lastActivation, now) > kLongestChange && active) ReturnToText(m_handle, other);
     if (active) BringToFront(m_handle);
     const UINT state = !active                                           ? WA_INACTIVE
                        : QGuiApplication::mouseButtons() != Qt::NoButton ? WA_CLICKACTIVE

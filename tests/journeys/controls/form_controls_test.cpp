@@ -12,10 +12,12 @@
 #include "Win/Source/preview/view/view_resources.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/spare/compact_sheet/control_lite_sheet.h"
+#include "common/clock.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "platform/window/controls/static.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/message_box.h"
+#include "platform/window/user_beside_work.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
 
@@ -391,6 +393,20 @@ TEST_F(FormControls, ANewCropSetsItsLevelsUnlessCtrlIsHeld) {
         user.Drag(View(), ToView({0.3, 0.25}), ToView({0.6, 0.35}));
         WaitForPicture(user);
         EXPECT_NE(Correction().GetHighlight(1), highlight);
+    });
+}
+
+TEST_F(FormControls, AClickThatOnlyBringsUpTheWindowLeavesTheCrop) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        user.Drag(View(), ToView({0.3, 0.3}), ToView({0.7, 0.7}));
+        WaitForPicture(user);
+        user.VisitOtherProgram();
+        user.Click(View(), ToView({0.1, 0.1}));
+        EXPECT_TRUE(View().HasCrop());
+        user.WaitUntil([] { return GetTickCount64() > GetLastActivation() + 500; });
+        user.Click(View(), ToView({0.9, 0.9}));
+        EXPECT_FALSE(View().HasCrop());
     });
 }
 

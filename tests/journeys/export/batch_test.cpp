@@ -365,6 +365,13 @@ TEST_F(BatchJourney, TheSettingsOfThePictureThatWasShownAreSavedWithThoughAnothe
         user.Click(user.Control(dialog, kSave));
         WaitForTasks(user);
         EXPECT_THAT(Ask("identify -format '%[channels]'", HostInHome("out/b.tif")), HasSubstr("gray"));
+
+        CWnd& next = StartSaving(user, {"c.qvx"}, "Normal");
+        user.ExpectFileDialog({InHome("out")});
+        user.Click(user.Control(next, kSave));
+        WaitForTasks(user);
+        EXPECT_THAT(Ask("identify -format '%[channels]'", HostInHome("out/c.tif")), HasSubstr("rgb"))
+            << "its own settings again";
     });
 }
 

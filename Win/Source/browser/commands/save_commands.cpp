@@ -68,7 +68,11 @@ void CThumbnailHandlerPC::SaveSelected() try {
     std::vector<CFileSpec>& files = followed.files;
     if (files.empty() || !GetCaptureFlow()) return;
     GetSaveOptions().m_shown = GetCaptureFlow()->CopyShownSettings();
-    const ScopeExit forget([this] { GetSaveOptions().m_shown.reset(); });
+    const ScopeExit forget([this] {
+        GetSaveOptions().m_shown.reset();
+        // Chosen for these pictures: the next ones would lose their own looks without a word.
+        GetSaveOptions().m_bIndividualSettings = true;
+    });
     if (!AskSaveMode(files)) return;
     const BrowserSaveOptions& options = GetSaveOptions();
     const bool isLayers = options.m_SaveMode == BatchSaveMode::Layers;

@@ -10,8 +10,17 @@
 #include "Win/Source/preview/undo/undo_command.h"
 #include "Win/Source/preview/view/view_companions.h"
 #include "Win/Source/shell/app.h"
+#include "common/clock.h"
+#include "platform/window/user_beside_work.h"
+
+// A click that brings up the window comes with that change, a little before or after it.
+static bool HasBroughtUpWindow(std::uint64_t press) {
+    constexpr std::uint64_t kLongestWay = 250;
+    return GetLastActivation() + kLongestWay > press;
+}
 
 bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
+    const std::uint64_t press = GetTickCount64();
     CCropTracker& tracker = *m_pPreview->GetCropTracker();
     const bool hadCrop = m_pPreview->HasCrop();
     TrackerHandle handle = tracker.HitTest(point);
@@ -28,7 +37,8 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     tracker.SetConstraints(handle, aspect, GetImageDescription()->GetZoom());
     const bool changed = tracker.Track(point, isNew, handle);
 
-    if (tracker.WasCancelled()) {
+    // Who only wants the window doesn't want to lose the crop.
+    if (tracker.WasCancelled() || (isNew && !changed && HasBroughtUpWindow(press))) {
         tracker.ClearConstraints();
         GetImageDescription()->TakeOver(original);
         tracker.UpdateFromCrop();
