@@ -3,6 +3,7 @@
 #include "engine/camera/calibration/task_server_read_calibrations.h"
 #include "engine/camera/camera.h"
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/flow/shown_picture.h"
 #include "engine/capture/task_servers/task_server_image_file_reader.h"
 #include "engine/capture/task_servers/task_server_preprocess.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
@@ -86,8 +87,11 @@ std::uint32_t CCaptureFlow::QueueSaveTask(const CFileSpec& source, const CFileSp
         if (options.exportJob) options.exportJob->RemoveFile(target);
         return 0;
     }
-    // The file's list will only have a note of what was saved.
-    if (!setting && IsCurrentImage(source)) StoreChangedSettingsIfPossible();
+    if (!setting && IsCurrentImage(source)) {
+        m_pShown->NoteSaved();
+        // The file's list will only have a note of what was saved.
+        StoreChangedSettingsIfPossible();
+    }
     auto context = std::make_unique<CTaskContextSaveFromQvx>(target, options);
     context->AddFile(source, setting ? std::move(setting) : m_imageData.MakeImageSetting());
     context->m_processInPlace = m_preferences.GetSaveProcessedData();

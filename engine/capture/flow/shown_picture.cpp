@@ -182,6 +182,10 @@ void CCaptureFlow::ShownPicture::DropChanges() {
 
 void CCaptureFlow::ShownPicture::NoteWorkBeforeSetup() {
     if (!HasChanges() || HasOnlySetupForNext()) return;
+    NoteSaved();
+}
+
+void CCaptureFlow::ShownPicture::NoteSaved() {
     m_isLastOfRun = false;
     m_setupForNext.reset();
 }

@@ -61,6 +61,8 @@ public:
     // One that is chosen after a change of the picture, or made from it, is this picture's.
     void NoteWorkBeforeSetup();
     void NoteChosenSetup();
+    // A picture that is saved with the setup is what the setup was for.
+    void NoteSaved();
     void BeginNextFilm();
 
 private:

@@ -538,24 +538,27 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
         std::filesystem::create_directory(HostInHome("roll"));
         Flow().GetPreferences().SetQvxDPIResize(12);
         gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
-        for (const bool crops : {false, true}) {
+        enum class Work { None, Cropped, Saved };
+        for (const Work work : {Work::None, Work::Cropped, Work::Saved}) {
             user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
             WaitForPicture(user);
             const CFileSpec last = Flow().GetCurrentImageSpec();
-            if (crops) user.Drag(View(), ToView({0.2, 0.2}), ToView({0.7, 0.8}));
+            if (work == Work::Cropped) user.Drag(View(), ToView({0.2, 0.2}), ToView({0.7, 0.8}));
             user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
-            if (!crops) {
+            if (work == Work::Saved) SaveAs(user, "negative.tif");
+            if (work == Work::None) {
                 user.Do([] { GetImageDescription()->SetResolution(600); });
                 user.Select(user.Control(Form(), FormItem::kTypeCombo), "60x45");
             }
             Press(user, kCaptureButton);
             EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmColorNegative);
-            EXPECT_EQ(CRawImageFile(last).GetSettingCount(), crops ? 1 : 2) << "it can be chosen there";
-            // With a crop it was worked with.
+            EXPECT_EQ(CRawImageFile(last).GetSettingCount(), work == Work::Cropped ? 1 : 2)
+                << "it can be chosen there";
+            // Otherwise the setup was for this picture.
             EXPECT_EQ(CRawImageFile(last).GetCurrentSetting()->GetCorrection()->GetFilmType(),
-                      crops ? kFilmColorNegative : kFilmPositive);
+                      work == Work::None ? kFilmPositive : kFilmColorNegative);
             EXPECT_EQ(CRawImageFile(last).GetCurrentSetting()->GetName(),
-                      crops ? "Standard Color Negative" : "Standard Positive");
+                      work == Work::None ? "Standard Positive" : "Standard Color Negative");
             user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
             Press(user, kCaptureButton);
         }
