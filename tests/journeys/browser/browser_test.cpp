@@ -312,6 +312,20 @@ TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
     });
 }
 
+TEST_F(BrowserJourney, WhoChoosesFromAListBetweenTwoNamesGoesOnWithTheNextName) {
+    Run([&](User& user) {
+        OpenBrowser(user);
+        CWnd& name = user.Control(Browser(), kNameField);
+        user.Click(name);
+        user.Type("Anna");
+        user.Press(VK_RETURN);
+        user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
+        user.Type("Clara Ott");
+        user.Press(VK_RETURN);
+        EXPECT_EQ(name.GetWindowText(), "Clara Ott");
+    });
+}
+
 TEST_F(BrowserJourney, ATextWhoseBeginningWasRefusedIsRefusedWhole) {
     Run([&](User& user) {
         CWnd& width = user.Control(Form(), FormItem::kWidth);

@@ -65,6 +65,9 @@ const MessageMap& CIconWindow::GetMessageMap() const {
             On::Control(CBN_SELCHANGE, kLocationCombo, &Self::OnLocationSelected),
             On::Control(CBN_SELCHANGE, kSortCombo, &Self::ApplySortMode),
             On::Control(CBN_SELCHANGE, kSizeCombo, &Self::OnIconSize),
+            On::Control(CBN_CLOSEUP, kLocationCombo, &Self::OnListClosed),
+            On::Control(CBN_CLOSEUP, kSortCombo, &Self::OnListClosed),
+            On::Control(CBN_CLOSEUP, kSizeCombo, &Self::OnListClosed),
             On::Control(EN_KILLFOCUS, kSearchEdit, &Self::OnSearchLeft),
             On::Control(EN_SETFOCUS, kNewImageNameEdit, &Self::OnNameEntered),
             On::Control(EN_CHANGE, kNewImageNameEdit, &Self::OnNameTyped),
@@ -294,6 +297,17 @@ bool CIconWindow::GiveUpTypedName() {
     m_nameEdit.SetWindowText(former);
     form->FinishNextName();
     return true;
+}
+
+// Who chooses another folder between two names goes on with the next name. In the list its letters would be
+// commands.
+void CIconWindow::OnListClosed() {
+    for (const CWnd* list : {static_cast<CWnd*>(&m_locations), static_cast<CWnd*>(&m_sortCombo),
+                             static_cast<CWnd*>(&m_sizeCombo)}) {
+        if (!IsFocusWindow(list) || !m_nameEdit.WasLeftFor(*list)) continue;
+        m_nameEdit.SetFocus();
+        m_nameEdit.SetSel(0, -1);
+    }
 }
 
 void CIconWindow::OnNameEntered() {

@@ -18,7 +18,19 @@ class CThumbnailHandlerPC;
 constexpr UINT kCommandRaiseImportWindow = 32928;
 
 // The fields for the next image's name and for the search text.
-class CEditIconWindow : public CWordsEdit {};
+class CEditIconWindow : public CWordsEdit {
+public:
+    bool WasLeftFor(const CWnd& control) const { return m_leftFor == control.m_hWnd; }
+
+protected:
+    void OnKillFocus(CWnd* winner) override {
+        m_leftFor = winner ? winner->m_hWnd : nullptr;
+        CWordsEdit::OnKillFocus(winner);
+    }
+
+private:
+    HWND m_leftFor = nullptr;
+};
 
 class CIconWindow : public CToolWindow {
 public:
@@ -83,6 +95,7 @@ private:
     void OnIconSize();
     void MakeRoomForIcons();
     void OnSearchLeft();
+    void OnListClosed();
     void OnNameEntered();
     void OnNameTyped();
     // The field gets the last name that counted. False when that is the same.
