@@ -225,7 +225,8 @@ bool CWnd::IsDialogMessage(MSG* message) {
             PressReturn(dialog, focus);
             return true;
         case VK_ESCAPE:
-            SendCommand(dialog, IDCANCEL);
+            // Who pulls a slider means that, and not the window around it.
+            if (!IsPrimaryButtonDown()) SendCommand(dialog, IDCANCEL);
             return true;
         case VK_LEFT:
         case VK_UP:

@@ -348,6 +348,16 @@ TEST_F(ModalDialogTest, ReturnAcceptsAndEscapeCancels) {
 
     EXPECT_EQ(RunModal(dialog, [] { PressKey(Qt::Key_Escape); }), static_cast<int>(IDCANCEL));
     EXPECT_EQ(dialog.m_name, "Mine");
+    const auto escapeDuringDrag = [&] {
+        QTest::mousePress(NativeWindow::WidgetOf(&dialog), Qt::LeftButton);
+        PressKey(Qt::Key_Escape);
+        QTest::mouseRelease(NativeWindow::WidgetOf(&dialog), Qt::LeftButton);
+        // The program handles those first.
+        QTimer::singleShot(50, qApp, [&] {
+            if (dialog.m_hWnd) PressKey(Qt::Key_Return);
+        });
+    };
+    EXPECT_EQ(RunModal(dialog, escapeDuringDrag), static_cast<int>(IDOK));
 }
 
 TEST_F(ModalDialogTest, WaitsDisabledForALaterDialogOfAnotherOwner) {
