@@ -88,7 +88,7 @@ std::uint32_t CCaptureFlow::QueueSaveTask(const CFileSpec& source, const CFileSp
         return 0;
     }
     if (!setting && IsCurrentImage(source)) {
-        m_pShown->NoteSaved();
+        m_pShown->KeepSetup();
         // The file's list will only have a note of what was saved.
         StoreChangedSettingsIfPossible();
     }

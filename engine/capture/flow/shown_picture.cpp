@@ -182,10 +182,10 @@ void CCaptureFlow::ShownPicture::DropChanges() {
 
 void CCaptureFlow::ShownPicture::NoteWorkBeforeSetup() {
     if (!HasChanges() || HasOnlySetupForNext()) return;
-    NoteSaved();
+    KeepSetup();
 }
 
-void CCaptureFlow::ShownPicture::NoteSaved() {
+void CCaptureFlow::ShownPicture::KeepSetup() {
     m_isLastOfRun = false;
     m_setupForNext.reset();
 }
@@ -195,7 +195,8 @@ void CCaptureFlow::ShownPicture::NoteChosenSetup() {
 }
 
 void CCaptureFlow::ShownPicture::BeginNextFilm() {
-    if (!HasOnlySetupForNext()) return;
+    if (!HasChanges() || !HasOnlySetupForNext()) return;
+    if (IsSetupMeantForBoth()) return KeepSetup();
     // It stays in the list: the user may have put that frame right.
     static_cast<void>(m_flow.ChangeStoredSettings(m_file, [this](CRawImageFile& file) {
         std::unique_ptr<CImageSetting> setting = MakeChangedSetting(file);
@@ -214,6 +215,13 @@ bool CCaptureFlow::ShownPicture::HasOnlySetupForNext() const {
     // The output size is for the next film too.
     *inUse->GetDescription() = *m_setupForNext->GetDescription();
     return LookTheSame(*m_setupForNext, *inUse);
+}
+
+bool CCaptureFlow::ShownPicture::IsSetupMeantForBoth() const {
+    const std::string shown = GetLocalizedString("The last picture is still shown:", 64524);
+    const std::string question =
+        GetLocalizedString("Is the setup that you have chosen since meant for it, too?", 64525);
+    return gMessageFactory->AskYesNo((shown + "\n" + m_file.GetFullPath() + "\n" + question).c_str());
 }
 
 bool CCaptureFlow::ShownPicture::WriteSettingsInUse() {

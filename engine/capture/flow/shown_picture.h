@@ -61,8 +61,8 @@ public:
     // One that is chosen after a change of the picture, or made from it, is this picture's.
     void NoteWorkBeforeSetup();
     void NoteChosenSetup();
-    // A picture that is saved with the setup is what the setup was for.
-    void NoteSaved();
+    // The chosen setup was meant for this picture.
+    void KeepSetup();
     void BeginNextFilm();
 
 private:
@@ -70,6 +70,7 @@ private:
     std::unique_ptr<CImageSetting> CopyChanges() const;
     std::unique_ptr<CImageSetting> MakeChangedSetting(CRawImageFile& file);
     bool HasOnlySetupForNext() const;
+    bool IsSetupMeantForBoth() const;
     bool StoreAllChanges();
     bool WriteSettingsInUse();
     bool ReplaceSetting(CRawImageFile& file);

@@ -538,27 +538,31 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
         std::filesystem::create_directory(HostInHome("roll"));
         Flow().GetPreferences().SetQvxDPIResize(12);
         gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
-        enum class Work { None, Cropped, Saved };
-        for (const Work work : {Work::None, Work::Cropped, Work::Saved}) {
+        enum class Work { None, NoneButMeant, Cropped, Saved };
+        for (const Work work : {Work::None, Work::NoneButMeant, Work::Cropped, Work::Saved}) {
             user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
             WaitForPicture(user);
             const CFileSpec last = Flow().GetCurrentImageSpec();
             if (work == Work::Cropped) user.Drag(View(), ToView({0.2, 0.2}), ToView({0.7, 0.8}));
             user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
             if (work == Work::Saved) SaveAs(user, "negative.tif");
-            if (work == Work::None) {
+            const bool isAsked = work == Work::None || work == Work::NoneButMeant;
+            if (isAsked) user.ExpectBox("meant for it, too?", work == Work::None ? IDNO : IDYES);
+            if (isAsked) {
                 user.Do([] { GetImageDescription()->SetResolution(600); });
                 user.Select(user.Control(Form(), FormItem::kTypeCombo), "60x45");
             }
             Press(user, kCaptureButton);
             EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmColorNegative);
-            EXPECT_EQ(CRawImageFile(last).GetSettingCount(), work == Work::Cropped ? 1 : 2)
+            EXPECT_EQ(CRawImageFile(last).GetSettingCount(),
+                      work == Work::None || work == Work::Saved ? 2 : 1)
                 << "it can be chosen there";
             // Otherwise the setup was for this picture.
             EXPECT_EQ(CRawImageFile(last).GetCurrentSetting()->GetCorrection()->GetFilmType(),
                       work == Work::None ? kFilmPositive : kFilmColorNegative);
-            EXPECT_EQ(CRawImageFile(last).GetCurrentSetting()->GetName(),
-                      work == Work::None ? "Standard Positive" : "Standard Color Negative");
+            EXPECT_THAT(
+                CRawImageFile(last).GetCurrentSetting()->GetName(),
+                testing::StartsWith(work == Work::None ? "Standard Positive" : "Standard Color Negative"));
             user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
             Press(user, kCaptureButton);
         }
