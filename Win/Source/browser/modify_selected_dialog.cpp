@@ -308,8 +308,9 @@ bool CNewModifySelectedDialog::LacksNewName() {
 
 void CNewModifySelectedDialog::OnRename() {
     EnableControls();
-    if (!LacksNewName()) return;
-    // The field may be in a closed section, and nothing else would tell what is missing.
+    if (!GetOwnerItemCheck("hdi1")) return;
+    // The next name takes the place of the last one, also when a barcode reader types it. The field may be in
+    // a closed section.
     GetDisclosureManager()->ExpandGroup(m_groups[kRenameGroup], true);
     FocusSelectAll(this, "name");
 }

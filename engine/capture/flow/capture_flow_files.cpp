@@ -1,6 +1,7 @@
 // Stored captures: opening and deleting them, their settings and texts, and what is taken out of them.
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <ranges>
@@ -9,6 +10,7 @@
 
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/model_codes.h"
+#include "engine/capture/browser/crop_fractions.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/devices/device_manager.h"
 #include "engine/capture/flow/camera_pixel_correction.h"
@@ -402,6 +404,26 @@ std::optional<CCaptureFlow::PreviewImage> CCaptureFlow::RenderPreviewImage(CRawI
     return image;
 }
 
+// Of a picture that is turned and mirrored already, as the crop is.
+static void CutOut(const CropFractions& crop, std::vector<std::uint8_t>& rgb, std::int32_t& width,
+                   std::int32_t& height) {
+    const auto getPlace = [](double fraction, std::int32_t length) {
+        return std::clamp(static_cast<std::int32_t>(std::lround(fraction * length)), 0, length);
+    };
+    const std::int32_t left = getPlace(crop.m_CropX0, width), right = getPlace(crop.m_CropX1, width);
+    const std::int32_t top = getPlace(crop.m_CropY0, height), bottom = getPlace(crop.m_CropY1, height);
+    if (left >= right || top >= bottom) return;
+    std::vector<std::uint8_t> part;
+    part.reserve(std::size_t{3} * (right - left) * (bottom - top));
+    for (std::int32_t y = top; y < bottom; ++y) {
+        const auto row = rgb.begin() + std::ptrdiff_t{3} * y * width;
+        part.insert(part.end(), row + 3 * left, row + 3 * right);
+    }
+    rgb = std::move(part);
+    width = right - left;
+    height = bottom - top;
+}
+
 bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& target,
                                       const std::optional<JpegOptions>& asJpeg) {
     CRawImageFile* file = FindInBrowser(spec);
@@ -419,6 +441,8 @@ bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& ta
         const CImageDescription& description = *setting->GetDescription();
         MirrorAndRotate(image->rgb, image->width, image->height, description.GetMirror(),
                         description.GetRotation());
+        if (const CropFractions crop = GetCropFractions(description, *file); IsCrop(crop))
+            CutOut(crop, image->rgb, image->width, image->height);
     }
     return asJpeg ? SavePreviewAsJpeg(*file, setting, *std::move(image), target, *asJpeg)
                   : SavePreviewAsTiff(*file, setting, *image, target);

@@ -372,6 +372,12 @@ TEST_F(BrowserJourney, TextsOfDialogsAreTypedWhileAShotArrives) {
         CWnd& question = *CWnd::GetActiveWindow();
         EXPECT_EQ(typeDuringShot(question, 1005), "Quay");
         user.Click(user.Control(question, IDCANCEL));
+
+        // A barcode reader only types: the next name takes the place of the last one.
+        user.Click(user.Control(dialog, "Rename"));
+        user.Click(user.Control(dialog, "Rename"));
+        user.Type("Pier");
+        EXPECT_EQ(dialog.GetDlgItemText(1821), "Pier");
         user.Click(user.Control(dialog, IDCANCEL));
     });
 }
@@ -1047,6 +1053,14 @@ TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
         user.Click(user.Control(question, IDCANCEL));
         user.WaitUntilIdle();
         EXPECT_THAT(Listed(), ElementsAre("plum"));
+        // Without one it is for what the search leaves.
+        user.Click(user.Control(Browser(), kSearch));
+        user.Press('A', User::kControl);
+        user.Type("pl");
+        user.Press('M', User::kControl | User::kShift);
+        CWnd& all = user.WaitForWindow("Modify");
+        EXPECT_THAT(Listed(), ElementsAre("apple", "plum"));
+        user.Click(user.Control(all, IDCANCEL));
         user.Enter(user.Control(Browser(), kSearch), "");
 
         user.Select(user.Control(Browser(), Viewer::kSizeCombo), "Medium");

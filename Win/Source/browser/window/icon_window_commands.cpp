@@ -202,12 +202,12 @@ void CIconWindow::RunCommand(UINT id) try {
 
 void CIconWindow::RunLongCommand(UINT id) {
     const CPreverveZOrder guard(*this);
+    // A text that was typed last hides pictures, and without a selection the rest is meant.
+    if (id == kDelete || id == kPrintAll || (id == kModify && m_viewer->CountSelected() == 0)) OnSearch();
     switch (id) {
         case kUpdate:
             return m_viewer->Refresh();
         case kDelete:
-            // A text that was typed last hides pictures.
-            OnSearch();
             m_viewer->DeleteSelected();
             return;
         case kModify:

@@ -78,6 +78,7 @@ bool CIconWindow::HandleNavigationKey(MSG& message) {
     if (IsFocusWindow(&m_searchEdit)) {
         // The field keeps the keyboard: elsewhere the next letter would be a command.
         OnSearch();
+        m_searchEdit.SetSel(0, -1);
         return true;
     }
     if (IsFocusWindow(&m_nameEdit)) {

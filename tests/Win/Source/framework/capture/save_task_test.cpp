@@ -233,11 +233,18 @@ TEST_F(SaveTaskTest, CombinesSeveralFilesIntoLayers) {
 TEST_F(SaveTaskTest, ExportsThePreview) {
     scanner->width = 246;
     const CFileSpec source = Scan();
-    browser.FindImage(source)->GetCurrentSetting()->GetDescription()->SetRotation(90);
+    CImageDescription& stored = *browser.FindImage(source)->GetCurrentSetting()->GetDescription();
+    stored.SetRotation(90);
     ASSERT_TRUE(flow->ExportPreviewImage(source, File("Image 1_prv.tif"), std::nullopt));
     ASSERT_TRUE(flow->ExportPreviewImage(source, File("Image 1.jpg"), JpegOptions{JpegQuality::kLossless}));
     EXPECT_EQ(Describe("Image 1_prv.tif"), "80x123 B");
     EXPECT_EQ(Describe("Image 1.jpg"), "80x123 B");
+
+    // The left third of the scan, without its upper quarter.
+    const float pixel = 2.54f / static_cast<float>(stored.GetResolution());
+    stored.SetCrop(0, 40 * pixel, 82 * pixel, 160 * pixel);
+    ASSERT_TRUE(flow->ExportPreviewImage(source, File("Image 1_prv.tif"), std::nullopt));
+    EXPECT_EQ(Describe("Image 1_prv.tif"), "60x41 B");
 }
 
 TEST_F(SaveTaskTest, AnExportedPreviewLooksAsItsModeDoesAndHasTheTexts) {
