@@ -330,7 +330,10 @@ void CIconWindow::OnEnable(bool enable) {
 }
 
 void CIconWindow::OnSearch() {
-    if (!IsWindowEnabled()) return;
+    if (IsWindowEnabled()) ApplySearch();
+}
+
+void CIconWindow::ApplySearch() {
     CThumbnailHandlerPC* handler = GetThumbnailHandler();
     const std::string text = m_searchEdit.GetWindowText().String();
     if (!handler || text == handler->GetFilterText()) return;

@@ -101,6 +101,7 @@ private:
     // The field gets the last name that counted. False when that is the same.
     bool GiveUpTypedName();
     void OnSearch();
+    void ApplySearch();
     void OnFolderWanted();
     void OnCropFrames();
     void OnToolTipDisplay(NMHDR* notification);

@@ -203,7 +203,7 @@ void CIconWindow::RunCommand(UINT id) try {
 void CIconWindow::RunLongCommand(UINT id) {
     const CPreverveZOrder guard(*this);
     // A text that was typed last hides pictures, and without a selection the rest is meant.
-    if (id == kDelete || id == kPrintAll || (id == kModify && m_viewer->CountSelected() == 0)) OnSearch();
+    if (id == kDelete || id == kPrintAll || (id == kModify && m_viewer->CountSelected() == 0)) ApplySearch();
     switch (id) {
         case kUpdate:
             return m_viewer->Refresh();
