@@ -144,7 +144,12 @@ private:
     void CloseUnusedInfoWindow(const CFileSpec& file);
     void StoreSaveFolder() const;
     bool AskAndModify(CThumbnailJobOptions& options, bool hasCapture);
-    int CountOtherCrops(std::span<const CFileSpec> files, const CropFractions& crop);
+    // Of the pictures that are not shown: those with another crop, and those without any.
+    struct CropCounts {
+        int other = 0;
+        int whole = 0;
+    };
+    CropCounts CountCrops(std::span<const CFileSpec> files, const CropFractions& crop);
     void RunModification(CThumbnailJobOptions& options, std::span<const CFileSpec> files);
     // Each false when the user cancels.
     bool AskSaveMode(std::span<const CFileSpec> files);

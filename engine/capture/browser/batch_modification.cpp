@@ -293,8 +293,8 @@ private:
         if (m_options.m_bKeepCrop) description.DropZoomOfScan();
         const CImageSetting* current = file.GetCurrentSetting();
         const CropFractions own = GetCropInUse(file);
-        const bool keepsCrop =
-            m_options.m_bKeepCrop || (m_options.m_bKeepOwnCrops && HasOtherCrop(own, m_options.m_Crop));
+        const bool keepsCrop = m_options.m_bKeepCrop || (m_options.m_bKeepWhole && !IsCrop(own)) ||
+                               (m_options.m_bKeepOwnCrops && HasOtherCrop(own, m_options.m_Crop));
         const CImageDescription* inUse = FindDescriptionInUse(file);
         // The size that it was given belongs to a crop. A setup with a size gives that one, also to those
         // without.

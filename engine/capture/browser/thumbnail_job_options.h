@@ -32,6 +32,8 @@ struct CThumbnailJobOptions {
     bool m_bKeepCrop = false;
     // Only those that have been cropped do.
     bool m_bKeepOwnCrops = false;
+    // Only those that have not been cropped do.
+    bool m_bKeepWhole = false;
     bool GivesDefaultSetting() const { return m_bApplySetting && m_SettingMode != JobSettingMode::kAdd; }
 
     bool m_bRename = false;

@@ -117,6 +117,7 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
         std::filesystem::rename(HostInFolder("b.qvx"), HostInFolder("bride.qvx"));
         TestCapture(250, 190).Write(InFolder("b.qvx"));
         user.WaitUntil([] { return Folder().FindImage(InFolder("bride.qvx")); });
+        user.ExpectBox("without a crop: 1.", IDYES);
         user.Click(user.Control(dialog, IDOK));
         WaitForTasks(user);
 
@@ -213,11 +214,12 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
         GetImageDescription()->SetZoom(84);
         Crop(user, "c.qvx", 0.9);
         GetImageDescription()->SetZoom(46);
-        const double own = getWidth("b.qvx");
+        const double own = getWidth("b.qvx"), whole = getWidth("a.qvx");
         GetImageCorrection()->SetBrightness(17);
         for (const int answer : {IDNO, IDYES}) {
             CWnd& dialog = GiveSetting(user, {"a.qvx", "b.qvx"});
             user.Select(user.Control(dialog, 2070), "Current");
+            user.ExpectBox("without a crop: 1.", answer);
             user.ExpectBox("another crop of their own: 1.", answer);
             user.Click(user.Control(dialog, IDOK));
             WaitForTasks(user);
@@ -225,7 +227,7 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
                       17);
             EXPECT_NEAR(getWidth("b.qvx"), answer == IDNO ? own : 7 * own / 3, 0.02 * own);
             EXPECT_EQ(getZoom("b.qvx"), answer == IDNO ? 84 : 46) << "the size goes with the crop";
-            EXPECT_NEAR(getWidth("a.qvx"), 7 * own / 3, 0.02 * own) << "it had none of its own";
+            EXPECT_NEAR(getWidth("a.qvx"), answer == IDNO ? whole : 7 * own / 3, 0.02 * own);
         }
         Crop(user, "b.qvx", 0.5);
         user.Do([] { Form().ShowImage(InFolder("c.qvx")); });

@@ -37,6 +37,17 @@ bool WantsCropForAll(int croppedCount) {
                MB_YESNO | MB_DEFBUTTON2 | MB_ICONWARNING) == IDYES;
 }
 
+// Who thinks of the colours wouldn't see it before the pictures are delivered.
+bool WantsCropForWholeOnes(int wholeCount) {
+    return wholeCount == 0 ||
+           ShowMessageBox(
+               FormatText(GetLocalizedString("Pictures without a crop: %i. Do you want to crop them "
+                                             "like the shown picture?",
+                                             62235),
+                          {wholeCount}),
+               MB_YESNO | MB_ICONQUESTION) == IDYES;
+}
+
 }  // namespace
 
 bool CThumbnailHandlerPC::ModifySelected() {
@@ -106,8 +117,10 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
         return !isSelection && image && !image->GetCaptureDate().IsLess(opened);
     });
     if (options.m_bApplySetting && !options.m_pSettingSource) options.m_Crop = inUse.crop;
-    options.m_bKeepOwnCrops = options.GivesDefaultSetting() && !options.m_bKeepCrop &&
-                              !WantsCropForAll(CountOtherCrops(files, options.m_Crop));
+    const bool givesCrop = options.GivesDefaultSetting() && !options.m_bKeepCrop;
+    const CropCounts crops = givesCrop ? CountCrops(files, options.m_Crop) : CropCounts();
+    options.m_bKeepWhole = !WantsCropForWholeOnes(crops.whole);
+    options.m_bKeepOwnCrops = !WantsCropForAll(crops.other);
 
     // The last question has been answered: from here on no capture comes between.
     const bool isOtherShown = !isFileShown || !flow->IsCurrentImage(shown);
@@ -127,14 +140,18 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     return true;
 }
 
-int CThumbnailHandlerPC::CountOtherCrops(std::span<const CFileSpec> files, const CropFractions& crop) {
-    return static_cast<int>(std::ranges::count_if(files, [&](const CFileSpec& spec) {
+auto CThumbnailHandlerPC::CountCrops(std::span<const CFileSpec> files, const CropFractions& crop)
+    -> CropCounts {
+    CropCounts counts;
+    for (const CFileSpec& spec : files) {
         CRawImageFile* file = GetCaptureFlow()->IsCurrentImage(spec) ? nullptr : FindImage(spec);
         const CImageSetting* setting = file ? file->GetCurrentSetting() : nullptr;
-        if (!setting) return false;
+        if (!setting) continue;
         const CropFractions own = GetCropFractions(*setting->GetDescription(), *file);
-        return HasOtherCrop(own, crop);
-    }));
+        if (HasOtherCrop(own, crop)) ++counts.other;
+        if (IsCrop(crop) && !IsCrop(own)) ++counts.whole;
+    }
+    return counts;
 }
 
 void CThumbnailHandlerPC::RunModifyJob(CThumbnailJobOptions& options, const CRawImageFile* image,
