@@ -853,6 +853,23 @@ TEST_F(ClassPhotos, AShotEndsThePullOfASlider) {
     });
 }
 
+TEST_F(ClassPhotos, AShotThatComesBeforeAnOlderPictureIsDeletedStaysOnTheScreen) {
+    PhotographWithSmallMemory([&](User& user, const auto& shoot) {
+        for (int shot = 0; shot < 3; ++shot)
+            shoot();
+        const CFileSpec older = MakeFileSpec(InHome("class/Image 001.qvx"));
+        user.Do([&] { Form().ShowImage(older); });
+        WaitForPicture(user);
+        user.Choose("File > Delete");
+        CWnd& question = user.WaitForWindow("Recycle");
+        shoot();
+        user.Click(user.Control(question, IDOK));
+        user.WaitUntil([&] { return !FileOrFolderExists(older.GetFullPath()) && !CBusyLock::IsBusy(); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(Flow().GetCurrentImageSpec().GetName(), "Image 004.qvx");
+    });
+}
+
 // Its commands would be for the new picture.
 TEST_F(ClassPhotos, AShotClosesAnOpenMenu) {
     PhotographWithSmallMemory([&](User& user, const auto& shoot) {

@@ -138,9 +138,11 @@ void CPreviewWindow::DeleteSelectedImages() {
     const CFileSpec file = followed.files.front();
     if (IsAnotherFileNow(file.GetFullPath(), before) || !followed.DropReplaced().empty())
         return ShowErrorMessage(DescribeReplacedPicture(file));
+    // A new capture may have come during the question, and stays.
+    const bool isStillShown = m_pCaptureFlow->IsCurrentImage(file);
     RefreshAfterDelete(&file, deleteMode == DeleteMode::Recycle);
-    // It could not be deleted.
-    if (IsAppQuitting() || m_pCaptureFlow->IsCurrentImage(file)) return;
+    // It may not have been possible to delete it.
+    if (IsAppQuitting() || !isStillShown || m_pCaptureFlow->IsCurrentImage(file)) return;
     const std::int32_t count = m_pThumbnailHandler->GetImageCount();
     if (count > 0) ShowImageAt(std::min(position, count - 1));
 }
