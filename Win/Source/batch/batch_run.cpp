@@ -61,6 +61,8 @@ bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPrev
     // Another place may have been typed for the next frame.
     newPreview |= wanted.GetFeederPosition() != form.GetCaptureFlow()->GetPlaceOfPreview();
     newPreview |= ShowsStoredImage(form) || form.GetCaptureFlow()->HasOtherScannerThanPreview();
+    // A failure or a Stop may have left half a picture.
+    newPreview |= form.GetLastCaptureError() != 0;
     // The same frame of another film may be on the screen.
     const std::int32_t shownHolder = form.GetCaptureFlow()->GetHolderOfPreview();
     newPreview |= shownHolder != 0 && entry.GetHolder() != 0 && shownHolder != entry.GetHolder();

@@ -292,6 +292,27 @@ TEST_F(SheetJourney, AnotherDefaultProfileIsNoChangeOfTheSetup) {
     });
 }
 
+TEST_F(SheetJourney, AProfileThatIsReplacedUnderItsNameShows) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        const auto install = [](const char* profile) {
+            std::filesystem::copy_file(HostPath(GetInstalledProfilePath(profile)),
+                                       HostPath(GetInstalledProfilePath("Shot.icc")),
+                                       std::filesystem::copy_options::overwrite_existing);
+        };
+        install("Rolvenfax T20.icm");
+        CWnd& sheet = OpenSheet(user, "Setup", "Color Management");
+        user.Select(user.Control(sheet, 1060), "Shot.icc");
+        Close(user, sheet, IDOK);
+        WaitForPicture(user);
+        const COLORREF before = user.GetPixel(View(), ToView({0.5, 0.1}));
+        install("sRGB Profile.icc");
+        user.Do([] { View().UpdatePreview(0, false, false); });
+        WaitForPicture(user);
+        EXPECT_NE(user.GetPixel(View(), ToView({0.5, 0.1})), before);
+    });
+}
+
 TEST_F(SheetJourney, AnOpenedPictureKeepsItsOwnProfile) {
     Run([&](User& user) {
         const std::string profile = HostPath(GetInstalledProfilePath("AdobeRGB1998.icc"));
