@@ -308,6 +308,26 @@ TEST_F(BankJourney, TheFormAndTheBrowserSaveTheSameFile) {
     });
 }
 
+TEST_F(BankJourney, AFailedTransferLeavesTheCropForTheNextCapture) {
+    Attach<CSimulatedBankBack>({{"Lake"}});
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        user.Drag(View(), ToView({0.2, 0.2}), ToView({0.7, 0.6}));
+        WaitForPicture(user);
+    });
+    Run([&](User& user) {
+        SelectOnly(OpenBank(user), {"Lake"});
+        const double width = GetImageDescription()->GetCropWidth();
+        ASSERT_TRUE(GetImageDescription()->HasCrop());
+        m_back->Inject({.kind = Fault::Kind::SenseError, .after = 3, .count = 3});
+        user.ExpectBox("");
+        PressInImport(user, "Show");
+        ASSERT_FALSE(Flow().IsFileShown());
+        Press(user, kCaptureButton);
+        EXPECT_NEAR(GetImageDescription()->GetCropWidth(), width, 0.01);
+    });
+}
+
 TEST_F(BankJourney, ASizeThatIsTypedBeforeAPictureIsShownIsMeantForThePictures) {
     Attach<CSimulatedBankBack>({{"Lake"}});
     std::filesystem::create_directory(HostInHome("out"));

@@ -101,6 +101,8 @@ void CThumbnailHandlerPC::OpenBankImage(bool display, CWnd* parent) {
         form->ShowImage(image->GetFileSpec());
     } else if (showsThumbnail && (formerImage.GetName().empty() || !form->ShowImage(formerImage))) {
         form->SetImageTitle("");
+        // The next capture would take it for a picture without a crop.
+        form->GetPreview()->SetHasImage(false);
         form->GetPreview()->ClearPictures(true);
     }
 }
