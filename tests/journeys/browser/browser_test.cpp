@@ -10,6 +10,7 @@
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/shell/busy.h"
+#include "common/clock.h"
 #include "engine/camera/camera.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/threads/progress.h"
@@ -323,6 +324,22 @@ TEST_F(BrowserJourney, WhoChoosesFromAListBetweenTwoNamesGoesOnWithTheNextName) 
         user.Type("Clara Ott");
         user.Press(VK_RETURN);
         EXPECT_EQ(name.GetWindowText(), "Clara Ott");
+    });
+}
+
+TEST_F(BrowserJourney, ANameThatIsTypedIntoTheListApprovesNothing) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one", "two"}));
+        ClickIcon(user, 0);
+        const auto isApproved = [] { return Form().GetThumbnailHandler()->GetImage(0)->IsApproved(); };
+        const bool before = isApproved();
+        user.Type("Mark Ott");
+        user.Press(VK_RETURN);
+        EXPECT_EQ(isApproved(), before);
+        EXPECT_FALSE(Flow().IsFileShown());
+        user.WaitUntil([end = GetTickCount64() + 800] { return GetTickCount64() > end; });
+        user.Press('A');
+        EXPECT_NE(isApproved(), before);
     });
 }
 

@@ -136,6 +136,7 @@ private:
 
     // icon_window_keys.cpp
     bool HandleLocationKey(UINT key);
+    bool IsWithinText(UINT key);
     bool HandleEditingKey(UINT key);
     bool HandleNavigationKey(MSG& message);
     bool PassToViewer(UINT key);
@@ -151,6 +152,8 @@ private:
     int m_leastHeight = 0;
     BCMenu m_menu;
     CLocationComboBox m_locations;
+    // Typed into no field.
+    std::uint64_t m_lastLetter = 0;
     CThemeComboBox m_sortCombo;
     CThemeComboBox m_sizeCombo;
     CEditIconWindow m_nameEdit;

@@ -4,6 +4,7 @@
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/controls/tool_buttons.h"
+#include "common/clock.h"
 #include "engine/foundation/application/application_services.h"
 
 namespace {
@@ -53,6 +54,7 @@ bool CIconWindow::HandleKeyDown(MSG* message) {
     const auto* combo = dynamic_cast<CComboBox*>(GetFocus());
     if (!GetIconViewer() || (combo && combo->GetDroppedState())) return false;
     const auto key = static_cast<UINT>(message->wParam);
+    if (IsWithinText(key)) return true;
     // Elsewhere this key takes a picture, which nobody wants who looks at thumbnails.
     if (key == VK_F5) {
         OnMenuCommand(kUpdateCommand);
@@ -61,6 +63,19 @@ bool CIconWindow::HandleKeyDown(MSG* message) {
     if (key == VK_BACK || key == VK_DELETE || key == 'A') return HandleEditingKey(key);
     if (key == VK_RETURN || IsNavigationKey(NumpadKeyToArrowKey(key))) return HandleNavigationKey(*message);
     return CToolWindow::HandleKeyDown(message);
+}
+
+// A name that is typed or scanned while the list has the keyboard would approve pictures with its "a", and open
+// one with Return.
+bool CIconWindow::IsWithinText(UINT key) {
+    constexpr std::uint64_t longestPause = 700;
+    if (dynamic_cast<CEdit*>(GetFocus()) || IsControlKeyDown() || IsAltKeyDown()) return false;
+    const std::uint64_t now = GetTickCount64();
+    const bool isWithinText = now - m_lastLetter < longestPause;
+    const bool isLetter = (key >= '0' && key <= '9') || (key >= 'A' && key <= 'Z');
+    const bool isApproval = key == 'A' && !IsShiftKeyDown();
+    if (isLetter && (isWithinText || !isApproval)) m_lastLetter = now;
+    return isWithinText && (isLetter || key == VK_SPACE || key == VK_RETURN);
 }
 
 bool CIconWindow::HandleEditingKey(UINT key) {
