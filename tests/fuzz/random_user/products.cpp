@@ -691,7 +691,7 @@ void RandomProducts::Work(User& user, int start) {
     static const MessageBoxAnswers answers([](const MessageBoxRequest& request) {
         std::fprintf(stderr, "   box %s\n", request.text.String().c_str());
         if ((request.type & MB_TYPEMASK) != MB_YESNO) return int(IDOK);
-        return m_replacesCrops ? int(IDYES) : int(IDNO);
+        return m_replacesCrops || request.text.Find("without a crop") >= 0 ? int(IDYES) : int(IDNO);
     });
     m_unit = static_cast<Unit>((GetSeed() + start) % 3);
     user.Do([this] {
