@@ -10,6 +10,7 @@
 
 #include "Win/Source/browser/capture_destination.h"
 #include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/imagemodel/image_description.h"
 #include "platform/base/string.h"
 
 class CImageSetting;
@@ -150,6 +151,8 @@ private:
         int whole = 0;
     };
     CropCounts CountCrops(std::span<const CFileSpec> files, const CropFractions& crop);
+    // Those with an output size that was chosen for them, and which the setup would replace.
+    int CountOtherSizes(std::span<const CFileSpec> files, CImageDescription setup);
     void RunModification(CThumbnailJobOptions& options, std::span<const CFileSpec> files);
     // Each false when the user cancels.
     bool AskSaveMode(std::span<const CFileSpec> files);

@@ -298,8 +298,9 @@ private:
         const CImageDescription* inUse = FindDescriptionInUse(file);
         // The size that it was given belongs to a crop. A setup with a size gives that one, also to those
         // without.
-        const bool givesSize = m_options.m_bKeepCrop && description.GetZoom() != 100 &&
-                               !(inUse && HasChosenSizeOf(description, *inUse));
+        const bool keepsSize = inUse && (HasChosenSizeOf(description, *inUse) ||
+                                         (m_options.m_bKeepOwnSizes && inUse->IsZoomChosen()));
+        const bool givesSize = m_options.m_bKeepCrop && description.GetZoom() != 100 && !keepsSize;
         const bool hasSize = inUse && !givesSize && (!m_options.m_bKeepCrop || HasSizeOfItsOwn(*inUse));
         if (keepsCrop && IsCrop(own) && hasSize && inUse->GetResolution() != 0) {
             // The size stays as it was typed: in centimetres, or in pixels.

@@ -34,6 +34,8 @@ struct CThumbnailJobOptions {
     bool m_bKeepOwnCrops = false;
     // Only those that have not been cropped do.
     bool m_bKeepWhole = false;
+    // Those that somebody has given an output size keep it, though the setup has another.
+    bool m_bKeepOwnSizes = false;
     bool GivesDefaultSetting() const { return m_bApplySetting && m_SettingMode != JobSettingMode::kAdd; }
 
     bool m_bRename = false;

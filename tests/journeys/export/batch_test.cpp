@@ -290,15 +290,19 @@ TEST_F(BatchJourney, ASetupGivesItsSizeAndOneWithoutLeavesATypedOne) {
             const char* setup;
             int zoom;
             int typedZoom;
+            // To the question about the typed one.
+            std::optional<int> answer = {};
         };
-        for (const auto& [setup, zoom, typedZoom] : {Case{"Colours", 100, 46},
-                                                     {"Customer", 46, 46},
-                                                     {"Colours", 100, 46},
-                                                     {"Web", 34, 34},
-                                                     {"Colours", 100, 100},
-                                                     {"Film", 100, 100}}) {
+        for (const auto& [setup, zoom, typedZoom, answer] : {Case{"Colours", 100, 46},
+                                                             {"Customer", 46, 46},
+                                                             {"Colours", 100, 46},
+                                                             {"Web", 34, 46, IDNO},
+                                                             {"Web", 34, 34, IDYES},
+                                                             {"Colours", 100, 100},
+                                                             {"Film", 100, 100}}) {
             CWnd& dialog = GiveSetting(user, {"a.qvx", "b.qvx", "c.qvx"});
             user.Select(user.Control(dialog, 2070), setup);
+            if (answer) user.ExpectBox("output size of their own: 1.", *answer);
             user.Click(user.Control(dialog, IDOK));
             WaitForTasks(user);
             const auto getZoom = [](const char* file) {

@@ -21,6 +21,7 @@
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/neutralization.h"
 #include "engine/imagemodel/preferences/preferences.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
@@ -46,6 +47,17 @@ bool WantsCropForWholeOnes(int wholeCount) {
                                              62235),
                           {wholeCount}),
                MB_YESNO | MB_ICONQUESTION) == IDYES;
+}
+
+// A setup has its size as a share of the picture, which makes another one of each crop.
+bool WantsSizeOfSetup(int sizedCount) {
+    return sizedCount == 0 ||
+           ShowMessageBox(
+               FormatText(GetLocalizedString("Pictures with an output size of their own: %i. Do you "
+                                             "want to replace it by the size of the setup?",
+                                             62236),
+                          {sizedCount}),
+               MB_YESNO | MB_DEFBUTTON2 | MB_ICONWARNING) == IDYES;
 }
 
 }  // namespace
@@ -121,6 +133,9 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     const CropCounts crops = givesCrop ? CountCrops(files, options.m_Crop) : CropCounts();
     options.m_bKeepWhole = !WantsCropForWholeOnes(crops.whole);
     options.m_bKeepOwnCrops = !WantsCropForAll(crops.other);
+    const CImageSetting& given = options.m_pSettingSource ? *options.m_pSettingSource : *inUse.settings;
+    const bool givesSize = options.GivesDefaultSetting() && options.m_bKeepCrop;
+    options.m_bKeepOwnSizes = givesSize && !WantsSizeOfSetup(CountOtherSizes(files, *given.GetDescription()));
 
     // The last question has been answered: from here on no capture comes between.
     const bool isOtherShown = !isFileShown || !flow->IsCurrentImage(shown);
@@ -152,6 +167,18 @@ auto CThumbnailHandlerPC::CountCrops(std::span<const CFileSpec> files, const Cro
         if (IsCrop(crop) && !IsCrop(own)) ++counts.whole;
     }
     return counts;
+}
+
+int CThumbnailHandlerPC::CountOtherSizes(std::span<const CFileSpec> files, CImageDescription setup) {
+    setup.DropZoomOfScan();
+    if (setup.GetZoom() == 100) return 0;
+    return static_cast<int>(std::ranges::count_if(files, [&](const CFileSpec& spec) {
+        CRawImageFile* file = FindImage(spec);
+        const std::unique_ptr<CImageSetting> own =
+            file ? GetCaptureFlow()->CopySettingAsSeen(*file) : nullptr;
+        return own && own->GetDescription()->IsZoomChosen() &&
+               !HasChosenSizeOf(setup, *own->GetDescription());
+    }));
 }
 
 void CThumbnailHandlerPC::RunModifyJob(CThumbnailJobOptions& options, const CRawImageFile* image,
