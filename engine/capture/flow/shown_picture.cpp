@@ -182,7 +182,10 @@ void CCaptureFlow::ShownPicture::DropChanges() {
 
 void CCaptureFlow::ShownPicture::NoteWorkBeforeSetup() {
     if (!HasChanges() || HasOnlySetupForNext()) return;
-    KeepSetup();
+    // It is this picture's, whatever the setup will be for.
+    const bool isStored = m_isLastOfRun && StoreAllChanges();
+    if (!isStored) KeepSetup();
+    m_setupForNext.reset();
 }
 
 void CCaptureFlow::ShownPicture::KeepSetup() {

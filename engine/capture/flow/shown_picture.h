@@ -55,10 +55,10 @@ public:
     // What was changed so far is not to be stored.
     void DropChanges();
 
-    // The last one of a run over a film is shown unasked. A setup chosen while it is there, and nothing else,
-    // is meant for the next film.
+    // The last one of a run over a film is shown unasked. A setup that is chosen while it is there may be meant
+    // for the next film alone: the user is asked when that begins.
     void MarkAsLastOfRun() { m_isLastOfRun = true; }
-    // One that is chosen after a change of the picture, or made from it, is this picture's.
+    // What was changed of the picture before is its own in any case.
     void NoteWorkBeforeSetup();
     void NoteChosenSetup();
     // The chosen setup was meant for this picture.

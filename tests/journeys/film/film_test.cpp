@@ -538,31 +538,35 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
         std::filesystem::create_directory(HostInHome("roll"));
         Flow().GetPreferences().SetQvxDPIResize(12);
         gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
-        enum class Work { None, NoneButMeant, Cropped, Saved };
-        for (const Work work : {Work::None, Work::NoneButMeant, Work::Cropped, Work::Saved}) {
+        struct Case {
+            bool isCropped;
+            bool isSaved;
+            // Whether the setup is meant for the last frame, too. A save has answered that.
+            int answer;
+        };
+        for (const auto& [isCropped, isSaved, answer] :
+             {Case{false, false, IDNO}, {false, false, IDYES}, {true, false, IDNO}, {false, true, IDYES}}) {
             user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
             WaitForPicture(user);
             const CFileSpec last = Flow().GetCurrentImageSpec();
-            if (work == Work::Cropped) user.Drag(View(), ToView({0.2, 0.2}), ToView({0.7, 0.8}));
+            if (isCropped) user.Drag(View(), ToView({0.2, 0.2}), ToView({0.7, 0.8}));
             user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
-            if (work == Work::Saved) SaveAs(user, "negative.tif");
-            const bool isAsked = work == Work::None || work == Work::NoneButMeant;
-            if (isAsked) user.ExpectBox("meant for it, too?", work == Work::None ? IDNO : IDYES);
-            if (isAsked) {
+            if (isSaved) SaveAs(user, "negative.tif");
+            if (!isSaved) user.ExpectBox("meant for it, too?", answer);
+            if (!isSaved && !isCropped) {
                 user.Do([] { GetImageDescription()->SetResolution(600); });
                 user.Select(user.Control(Form(), FormItem::kTypeCombo), "60x45");
             }
             Press(user, kCaptureButton);
             EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmColorNegative);
-            EXPECT_EQ(CRawImageFile(last).GetSettingCount(),
-                      work == Work::None || work == Work::Saved ? 2 : 1)
-                << "it can be chosen there";
-            // Otherwise the setup was for this picture.
-            EXPECT_EQ(CRawImageFile(last).GetCurrentSetting()->GetCorrection()->GetFilmType(),
-                      work == Work::None ? kFilmPositive : kFilmColorNegative);
-            EXPECT_THAT(
-                CRawImageFile(last).GetCurrentSetting()->GetName(),
-                testing::StartsWith(work == Work::None ? "Standard Positive" : "Standard Color Negative"));
+            CRawImageFile file(last);
+            EXPECT_EQ(file.GetSettingCount(), answer == IDNO || isSaved ? 2 : 1) << "it can be chosen there";
+            const CImageSetting& stored = *file.GetCurrentSetting();
+            EXPECT_EQ(stored.GetCorrection()->GetFilmType(),
+                      answer == IDNO ? kFilmPositive : kFilmColorNegative);
+            EXPECT_THAT(stored.GetName(), testing::StartsWith(answer == IDNO ? "Standard Positive"
+                                                                             : "Standard Color Negative"));
+            EXPECT_EQ(stored.GetDescription()->HasCrop(), isCropped);
             user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
             Press(user, kCaptureButton);
         }
