@@ -248,6 +248,8 @@ public:
     bool FollowOpenedTiff();
     // Setups ask for the device's profile, which says nothing about the colours of an opened file.
     void KeepProfileOfOpenedTiff();
+    // Before it is saved.
+    void RenewProfileOfOpenedTiff();
     // Shows the small picture that the file holds.
     bool DisplayImageFile(const CFileSpec& file);
     // Shows the browser's image at the index, or for -1 the neighbour in the direction of the arrow key; with

@@ -7,6 +7,7 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/preview/controls/form_items.h"
 #include "engine/imagemodel/image_correction.h"
+#include "platform/colour/profile_files.h"
 #include "platform/window/controls/combo_box.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"
@@ -59,6 +60,31 @@ TEST_F(OpenedFiles, AreSavedAsTheyAreWithTheirOwnProfile) {
         }
         const std::string extract = "exiftool -icc_profile -b " + HostInHome("");
         EXPECT_EQ(OutputOf(extract + "copy.tif"), OutputOf("cat " + gray));
+    });
+}
+
+TEST_F(OpenedFiles, KeepTheirProfileThoughTheInstalledOneIsReplaced) {
+    const std::string own = HostInHome("own.icc");
+    {
+        cmsToneCurve* const curve = cmsBuildGamma(nullptr, 1.7);
+        cmsToneCurve* const curves[] = {curve, curve, curve};
+        const cmsCIExyYTRIPLE primaries = {{0.7, 0.3, 1}, {0.2, 0.7, 1}, {0.15, 0.05, 1}};
+        const cmsHPROFILE profile = cmsCreateRGBProfile(cmsD50_xyY(), &primaries, curves);
+        cmsFreeToneCurve(curve);
+        cmsSaveProfileToFile(profile, own.c_str());
+        cmsCloseProfile(profile);
+    }
+    Make("rgb.tif", "-profile " + own);
+    Run([&](User& user) {
+        Open(user, "rgb.tif");
+        const CString name = GetImageCorrection()->GetInputProfile().GetName();
+        const std::string installed = HostPath(GetInstalledProfilePath(name));
+        ASSERT_EQ(OutputOf("cat '" + installed + "'"), OutputOf("cat " + own));
+        std::filesystem::copy_file(HostPath(GetInstalledProfilePath("sRGB Profile.icc")), installed,
+                                   std::filesystem::copy_options::overwrite_existing);
+        SaveAs(user, "copy.tif");
+        EXPECT_EQ(GetPixels("copy.tif"), GetPixels("rgb.tif"));
+        EXPECT_EQ(OutputOf("exiftool -icc_profile -b " + HostInHome("copy.tif")), OutputOf("cat " + own));
     });
 }
 

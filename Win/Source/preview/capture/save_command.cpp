@@ -70,6 +70,7 @@ bool CPreviewWindow::IsFreeWhileSaved() const {
 
 bool CPreviewWindow::SaveOnce() try {
     const ScopedValue running(m_bOperationRunning, !IsFreeWhileSaved());
+    RenewProfileOfOpenedTiff();
     std::unique_ptr<CImageSetting> setting = IsOpenedTiffShown() ? CopyOutputSettingsOfTiff() : nullptr;
     CString path;
     const SaveResult result = GetApp()->FinalScanAndSave(path);

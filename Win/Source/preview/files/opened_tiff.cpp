@@ -230,6 +230,15 @@ bool CPreviewWindow::FollowOpenedTiff() {
     return true;
 }
 
+void CPreviewWindow::RenewProfileOfOpenedTiff() {
+    const CFileSpec former = m_pCaptureFlow->GetProfileOfOpenedFile();
+    if (!IsOpenedTiffShown() || !GetImageCorrection()->GetInputProfile().IsEqual(former)) return;
+    const CFileSpec profile = FindProfileOfTiff(GetOpenedTiff());
+    if (profile.GetName().empty() || profile.IsEqual(former)) return;
+    m_pCaptureFlow->SetProfileOfOpenedFile(profile);
+    GetImageCorrection()->SetInputProfile(profile);
+}
+
 void CPreviewWindow::KeepProfileOfOpenedTiff() {
     CImageCorrection& correction = *GetImageCorrection();
     if (IsOpenedTiffShown() && correction.GetInputProfile().GetName() == kDeviceProfileKey)

@@ -69,19 +69,30 @@ std::unique_ptr<CImageCorrection> MakeNeutralCorrection() {
     return correction;
 }
 
+// Without a profile of its own the file is shown as by other programs.
+CFileSpec GetInputProfile(const CString& profile) {
+    CFileSpec input = profile.IsEmpty() ? FindSRGBProfile(*GetApp()->GetColorManager()) : CFileSpec();
+    if (input.GetName().empty())
+        input.SetName(profile.IsEmpty() ? std::string(kDefaultRGBKey) : profile.String());
+    // By its name, which users read.
+    return GetApp()->GetColorManager()->ResolveProfileKey(input, kProfileRGB);
+}
+
 }  // namespace
+
+CFileSpec FindProfileOfTiff(const CFileSpec& file) {
+    CScannerTIFF tiff;
+    if (!tiff.OpenFile(file)) return CFileSpec();
+    return GetInputProfile(FindOrInstallRGBProfile(ReadProfile(*tiff.GetDirectory())));
+}
 
 std::unique_ptr<CImageSetting> MakeSettingOfTiff(const CScannerTIFF& file, const CImageDescription& current) {
     const CImageFileDirectory& image = *file.GetDirectory();
     std::unique_ptr<CImageCorrection> correction = MakeNeutralCorrection();
     correction->SetMode(FindMode(image));
-    // The colours stay in the file's own profile. Without one they are shown as by other programs.
+    // The colours stay in the file's own profile.
     const CString profile = FindOrInstallRGBProfile(ReadProfile(image));
-    CFileSpec input = profile.IsEmpty() ? FindSRGBProfile(*GetApp()->GetColorManager()) : CFileSpec();
-    if (input.GetName().empty())
-        input.SetName(profile.IsEmpty() ? std::string(kDefaultRGBKey) : profile.String());
-    // By its name, which users read.
-    correction->SetInputProfile(GetApp()->GetColorManager()->ResolveProfileKey(input, kProfileRGB));
+    correction->SetInputProfile(GetInputProfile(profile));
     correction->SetEmbedProfile(!profile.IsEmpty());
 
     auto description = std::make_unique<CImageDescription>(current);
