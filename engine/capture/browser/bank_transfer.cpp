@@ -198,8 +198,10 @@ private:
             if (id < 0) id = setups->GetDefaultSetupId();
             if (setups->LoadSettingById(id, *correction, *description)) name = setups->GetSetupName(id);
         }
-        // A setup's file also tells how the picture lay that it was made from.
+        // A setup's file also tells how the picture lay that it was made from, and its size was for a picture
+        // that somebody saw.
         description->RemoveCrop();
+        description->SetZoom(100);
         description->SetRotation(0);
         description->SetMirror(false);
         correction->SetInputProfile(GetProfile(image));

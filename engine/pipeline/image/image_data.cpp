@@ -8,6 +8,7 @@
 #include "common/saturate.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/threads/progress.h"
+#include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
@@ -42,6 +43,8 @@ void CImageData::SelectImageSource(ImageSourceKind kind) {
 }
 
 void CImageData::PrepareCorrections() {
+    // Finds profiles that somebody has replaced under their names. The file that is saved will have them.
+    const CProfileHold profiles(m_colorManager);
     m_correction->UpdateGrayBalance(m_colorManager);
     m_correction->BuildLookupTables();
     m_correction->PrepareColorCorrection();

@@ -1,6 +1,5 @@
 #include "engine/pipeline/view/preview_snapshot.h"
 
-#include "engine/imagemodel/color_services.h"
 #include "engine/pipeline/image/image_data.h"
 #include "engine/pipeline/view/display_correction.h"
 #include "engine/pipeline/view/sharpened_view.h"
@@ -18,8 +17,6 @@ bool CPreviewSnapshot::Draw(std::uint8_t* bits, std::int32_t rowBytes, bool show
                             const std::function<bool(std::int32_t row)>& isStopped) const {
     // Pixels of another size were scanned before the source or its frame changed.
     if (m_width <= 0 || m_width != m_pixels.GetWidth() || m_height != m_pixels.GetHeight()) return false;
-    // Somebody may have made a better one under the same name. The file that is saved will have that.
-    const CProfileHold profiles(m_settings.GetColorManager());
     CDisplayCorrection correction(m_settings, m_width);
     CSharpenedView sharpened(m_settings, m_sharpeningStrength, {bits, rowBytes, m_width, m_height});
     for (std::int32_t row = 0; row < m_height; ++row) {

@@ -198,6 +198,7 @@ TEST_F(BankJourney, AFetchedImageIsWholeAndUprightWhateverItsSetupWasMadeFrom) {
             CImageDescription description;
             description.SetCrop(1, 1, 2, 2);
             description.SetRotation(90);
+            description.ChooseZoom(46);
             std::int32_t id = -1;
             ASSERT_TRUE(GetApp()->GetSetups()->AddSetup("Portrait", CImageCorrection(), description, id));
             Flow().GetPreferences().SetCurrentSetup("Portrait", true);
@@ -208,6 +209,7 @@ TEST_F(BankJourney, AFetchedImageIsWholeAndUprightWhateverItsSetupWasMadeFrom) {
         const CImageSetting& setting = *file.GetCurrentSetting();
         EXPECT_EQ(setting.GetName(), "Portrait+");
         EXPECT_FALSE(setting.GetDescription()->HasCrop());
+        EXPECT_EQ(setting.GetDescription()->GetZoom(), 100);
         EXPECT_EQ(setting.GetDescription()->GetRotation(), 0);
     });
 }
