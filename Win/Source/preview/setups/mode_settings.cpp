@@ -126,12 +126,14 @@ void CModeSettings::StraightenThoseSetAside() {
 }
 
 bool CModeSettings::DropCropSetAsideForCamera() {
-    if (Preferences().GetSettingsOwner() != SettingsOwner::kScanner) return false;
-    if (std::unique_ptr<CImageSetting> own = Preferences().TakeBack(true)) {
+    const SettingsOwner owner = Preferences().GetSettingsOwner();
+    std::unique_ptr<CImageSetting> own =
+        owner == SettingsOwner::kCamera ? nullptr : Preferences().TakeBack(true);
+    if (own) {
         own->GetDescription()->DropCrop();
         Preferences().SetAside(true, std::move(own));
     }
-    return true;
+    return owner == SettingsOwner::kScanner;
 }
 
 bool CModeSettings::IsStoredInUse() const {
