@@ -55,8 +55,8 @@ public:
     // What was changed so far is not to be stored.
     void DropChanges();
 
-    // The last one of a run over a film is shown unasked. A setup that is chosen while it is there may be meant
-    // for the next film alone: the user is asked when that begins.
+    // The last one of a run over a film is shown unasked. A setup that is chosen while it is there may be
+    // meant for the next film alone: the user is asked when that begins.
     void MarkAsLastOfRun() { m_isLastOfRun = true; }
     // What was changed of the picture before is its own in any case.
     void NoteWorkBeforeSetup();

@@ -65,8 +65,8 @@ bool CIconWindow::HandleKeyDown(MSG* message) {
     return CToolWindow::HandleKeyDown(message);
 }
 
-// A name that is typed or scanned while the list has the keyboard would approve pictures with its "a", and open
-// one with Return.
+// A name that is typed or scanned while the list has the keyboard would approve pictures with its "a", and
+// open one with Return.
 bool CIconWindow::IsWithinText(UINT key) {
     constexpr std::uint64_t longestPause = 700;
     if (dynamic_cast<CEdit*>(GetFocus()) || IsControlKeyDown() || IsAltKeyDown()) return false;

@@ -13,8 +13,8 @@ class CScannerTIFF;
 // The settings with which an opened TIFF file is shown as it is, and is saved as the same picture.
 // Frame and unit stay as they are.
 std::unique_ptr<CImageSetting> MakeSettingOfTiff(const CScannerTIFF& file, const CImageDescription& current);
-// The installed profile that such a file has now: somebody may have replaced the one of that name since it was
-// opened. Without a name when the file can't be read.
+// The installed profile that such a file has now: somebody may have replaced the one of that name since it
+// was opened. Without a name when the file can't be read.
 CFileSpec FindProfileOfTiff(const CFileSpec& file);
 // Takes all corrections back that such a file has got since.
 void ResetCorrectionsOfTiff(CImageCorrection& correction);
