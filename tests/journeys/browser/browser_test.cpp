@@ -313,17 +313,20 @@ TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
     });
 }
 
-TEST_F(BrowserJourney, WhoChoosesFromAListBetweenTwoNamesGoesOnWithTheNextName) {
+TEST_F(BrowserJourney, WhoSortsBetweenTwoNamesGoesOnWithTheNextName) {
     Run([&](User& user) {
         OpenBrowser(user);
         CWnd& name = user.Control(Browser(), kNameField);
         user.Click(name);
-        user.Type("Anna");
-        user.Press(VK_RETURN);
-        user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
-        user.Type("Clara Ott");
-        user.Press(VK_RETURN);
-        EXPECT_EQ(name.GetWindowText(), "Clara Ott");
+        for (const bool usesList : {true, false}) {
+            user.Type("Anna");
+            user.Press(VK_RETURN);
+            if (usesList) user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
+            if (!usesList) user.Click(user.Control(Browser(), "...and approval"));
+            user.Type("Clara Ott");
+            user.Press(VK_RETURN);
+            EXPECT_EQ(name.GetWindowText(), "Clara Ott");
+        }
     });
 }
 

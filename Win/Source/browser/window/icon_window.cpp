@@ -65,14 +65,14 @@ const MessageMap& CIconWindow::GetMessageMap() const {
             On::Control(CBN_SELCHANGE, kLocationCombo, &Self::OnLocationSelected),
             On::Control(CBN_SELCHANGE, kSortCombo, &Self::ApplySortMode),
             On::Control(CBN_SELCHANGE, kSizeCombo, &Self::OnIconSize),
-            On::Control(CBN_CLOSEUP, kLocationCombo, &Self::OnListClosed),
-            On::Control(CBN_CLOSEUP, kSortCombo, &Self::OnListClosed),
-            On::Control(CBN_CLOSEUP, kSizeCombo, &Self::OnListClosed),
+            On::Control(CBN_CLOSEUP, kLocationCombo, &Self::ReturnToName),
+            On::Control(CBN_CLOSEUP, kSortCombo, &Self::ReturnToName),
+            On::Control(CBN_CLOSEUP, kSizeCombo, &Self::ReturnToName),
             On::Control(EN_KILLFOCUS, kSearchEdit, &Self::OnSearchLeft),
             On::Control(EN_SETFOCUS, kNewImageNameEdit, &Self::OnNameEntered),
             On::Control(EN_CHANGE, kNewImageNameEdit, &Self::OnNameTyped),
             On::Clicked(kSortDirectionButton, &Self::OnSortDirection),
-            On::Clicked(kApprovalSortCheck, &Self::ApplySortMode),
+            On::Clicked(kApprovalSortCheck, &Self::OnApprovalSort),
             On::Clicked(kIncludeTransferredCheck, &Self::ApplySortMode),
             On::Clicked(kCropFramesButton, &Self::OnCropFrames),
             On::Command(kCommandCloseWindow, &Self::OnClose),
@@ -258,9 +258,15 @@ void CIconWindow::ShowFilteredList() {
     m_viewer->Invalidate(false);
 }
 
+void CIconWindow::OnApprovalSort() {
+    ApplySortMode();
+    ReturnToName();
+}
+
 void CIconWindow::OnSortDirection() {
     m_isSortAscending = !m_isSortAscending;
     ApplySortMode();
+    ReturnToName();
 }
 
 void CIconWindow::OnSortChanged(WPARAM viewer, LPARAM icon) {
@@ -299,15 +305,13 @@ bool CIconWindow::GiveUpTypedName() {
     return true;
 }
 
-// Who chooses another folder between two names goes on with the next name. In the list its letters would be
-// commands.
-void CIconWindow::OnListClosed() {
-    for (const CWnd* list : {static_cast<CWnd*>(&m_locations), static_cast<CWnd*>(&m_sortCombo),
-                             static_cast<CWnd*>(&m_sizeCombo)}) {
-        if (!IsFocusWindow(list) || !m_nameEdit.WasLeftFor(*list)) continue;
-        m_nameEdit.SetFocus();
-        m_nameEdit.SetSel(0, -1);
-    }
+// Who chooses another folder or order between two names goes on with the next name. Elsewhere its letters
+// would be commands.
+void CIconWindow::ReturnToName() {
+    const CWnd* focus = GetFocus();
+    if (!focus || !m_nameEdit.WasLeftFor(*focus)) return;
+    m_nameEdit.SetFocus();
+    m_nameEdit.SetSel(0, -1);
 }
 
 void CIconWindow::OnNameEntered() {
@@ -349,6 +353,7 @@ void CIconWindow::OnCropFrames() {
         if (GetPreview()) GetPreview()->Invalidate(false);
     }
     ShowCropFrames();
+    ReturnToName();
 }
 
 void CIconWindow::ShowCropFrames() {

@@ -95,7 +95,8 @@ private:
     void OnIconSize();
     void MakeRoomForIcons();
     void OnSearchLeft();
-    void OnListClosed();
+    void ReturnToName();
+    void OnApprovalSort();
     void OnNameEntered();
     void OnNameTyped();
     // The field gets the last name that counted. False when that is the same.
