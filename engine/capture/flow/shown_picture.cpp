@@ -6,6 +6,7 @@
 #include <functional>
 #include <utility>
 
+#include "engine/capture/browser/crop_fractions.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
@@ -159,7 +160,7 @@ bool CCaptureFlow::ShownPicture::StoreChanges() {
 bool CCaptureFlow::ShownPicture::StoreAllChanges() {
     std::unique_ptr<CImageSetting> changed = CopyChanges();
     if (!changed) return true;
-    if (!IsInFile() || !WriteSettingsInUse()) return false;
+    if (!IsInFile() || !Write(std::bind_front(&ShownPicture::MakeChangedSetting, this))) return false;
     m_settings = std::move(changed);
     if (const auto left = FindLeft(); left != m_left.end()) m_left.erase(left);
     return true;
@@ -200,6 +201,9 @@ void CCaptureFlow::ShownPicture::NoteChosenSetup() {
 void CCaptureFlow::ShownPicture::BeginNextFilm() {
     if (!HasChanges() || !HasOnlySetupForNext()) return;
     if (IsSetupMeantForBoth()) return KeepSetup();
+    // Whoever has turned or cropped the picture meant that one.
+    if (!ShowTheSamePart(*m_settings, *m_flow.CopySettingsInUse()))
+        static_cast<void>(Write(std::bind_front(&ShownPicture::MakeSettingWithPartInUse, this)));
     // It stays in the list: the user may have put that frame right.
     static_cast<void>(m_flow.ChangeStoredSettings(m_file, [this](CRawImageFile& file) {
         std::unique_ptr<CImageSetting> setting = MakeChangedSetting(file);
@@ -214,8 +218,7 @@ void CCaptureFlow::ShownPicture::BeginNextFilm() {
 bool CCaptureFlow::ShownPicture::HasOnlySetupForNext() const {
     if (!m_setupForNext || !m_settings) return false;
     const std::unique_ptr<CImageSetting> inUse = m_flow.CopySettingsInUse();
-    if (!ShowTheSamePart(*m_settings, *inUse)) return false;
-    // The output size is for the next film too.
+    // The output size is for the next film too, and a turn or a crop says nothing about the setup.
     *inUse->GetDescription() = *m_setupForNext->GetDescription();
     return LookTheSame(*m_setupForNext, *inUse);
 }
@@ -227,11 +230,12 @@ bool CCaptureFlow::ShownPicture::IsSetupMeantForBoth() const {
     return gMessageFactory->AskYesNo((shown + "\n" + m_file.GetFullPath() + "\n" + question).c_str());
 }
 
-bool CCaptureFlow::ShownPicture::WriteSettingsInUse() {
+bool CCaptureFlow::ShownPicture::Write(const MakeSetting& make) {
     const CFileSpec written = m_file;
     const std::int16_t formerIndex = m_settingIndex;
     const std::int16_t formerOwn = m_ownSetting;
-    if (!m_flow.ChangeStoredSettings(written, std::bind_front(&ShownPicture::ReplaceSetting, this))) {
+    const auto replace = [&](CRawImageFile& file) { return ReplaceSetting(file, make(file)); };
+    if (!m_flow.ChangeStoredSettings(written, replace)) {
         m_settingIndex = formerIndex;
         m_ownSetting = formerOwn;
         return false;
@@ -258,9 +262,22 @@ std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::MakeChangedSetting(CR
     return setting;
 }
 
+// Its own look, turned and cropped as it is shown.
+std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::MakeSettingWithPartInUse(CRawImageFile& file) {
+    const CImageSetting* own = file.GetSetting(m_settingIndex);
+    const std::unique_ptr<CImageSetting> inUse = MakeChangedSetting(file);
+    if (!own || !inUse) return nullptr;
+    auto setting = std::make_unique<CImageSetting>(*own);
+    setting->SetModified(inUse->GetModified());
+    CImageDescription& description = *setting->GetDescription();
+    description.SetRotation(inUse->GetDescription()->GetRotation());
+    description.SetMirror(inUse->GetDescription()->GetMirror());
+    SetCropFractions(description, GetCropFractions(*inUse->GetDescription(), file), file);
+    return setting;
+}
+
 // A setting that the picture doesn't have stays in the file's list.
-bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file) {
-    std::unique_ptr<CImageSetting> setting = MakeChangedSetting(file);
+bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file, std::unique_ptr<CImageSetting> setting) {
     if (!setting) return false;
     setting->SetFlags(CImageSetting::kTakesChanges);
     const CImageSetting* former = file.GetSetting(m_settingIndex);

@@ -4,6 +4,8 @@
 // written there when the picture is left. There is one way in and one way out: after it, nothing that happens
 // to the settings in use can reach the file. The capture controller owns the one object.
 
+#include <functional>
+
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/streams/file_spec.h"
 
@@ -72,8 +74,10 @@ private:
     bool HasOnlySetupForNext() const;
     bool IsSetupMeantForBoth() const;
     bool StoreAllChanges();
-    bool WriteSettingsInUse();
-    bool ReplaceSetting(CRawImageFile& file);
+    std::unique_ptr<CImageSetting> MakeSettingWithPartInUse(CRawImageFile& file);
+    using MakeSetting = std::function<std::unique_ptr<CImageSetting>(CRawImageFile& file)>;
+    bool Write(const MakeSetting& make);
+    bool ReplaceSetting(CRawImageFile& file, std::unique_ptr<CImageSetting> setting);
     void KeepInputProfile(const CImageSetting& stored, CImageSetting& setting) const;
 
     struct LeftChanges {

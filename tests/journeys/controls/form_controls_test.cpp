@@ -401,9 +401,12 @@ TEST_F(FormControls, AClickThatOnlyBringsUpTheWindowLeavesTheCrop) {
         Press(user, kCaptureButton);
         user.Drag(View(), ToView({0.3, 0.3}), ToView({0.7, 0.7}));
         WaitForPicture(user);
-        user.VisitOtherProgram();
-        user.Click(View(), ToView({0.1, 0.1}));
-        EXPECT_TRUE(View().HasCrop());
+        for (const int way : {0, 2}) {
+            user.VisitOtherProgram();
+            const CPoint place = ToView({0.1, 0.1});
+            user.Drag(View(), place, place + CPoint(way, way));
+            EXPECT_TRUE(View().HasCrop()) << way;
+        }
         user.WaitUntil([] { return GetTickCount64() > GetLastActivation() + 500; });
         user.Click(View(), ToView({0.9, 0.9}));
         EXPECT_FALSE(View().HasCrop());

@@ -538,22 +538,29 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
         std::filesystem::create_directory(HostInHome("roll"));
         Flow().GetPreferences().SetQvxDPIResize(12);
         gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        enum class Crop { None, Before, After };
         struct Case {
-            bool isCropped;
+            Crop crop;
             bool isSaved;
             // Whether the setup is meant for the last frame, too. A save has answered that.
             int answer;
         };
-        for (const auto& [isCropped, isSaved, answer] :
-             {Case{false, false, IDNO}, {false, false, IDYES}, {true, false, IDNO}, {false, true, IDYES}}) {
+        for (const auto& [crop, isSaved, answer] : {Case{Crop::None, false, IDNO},
+                                                    {Crop::None, false, IDYES},
+                                                    {Crop::Before, false, IDNO},
+                                                    {Crop::After, false, IDNO},
+                                                    {Crop::None, true, IDYES}}) {
+            const auto drawCrop = [&] { user.Drag(View(), ToView({0.2, 0.2}), ToView({0.7, 0.8})); };
             user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
             WaitForPicture(user);
             const CFileSpec last = Flow().GetCurrentImageSpec();
-            if (isCropped) user.Drag(View(), ToView({0.2, 0.2}), ToView({0.7, 0.8}));
+            if (crop == Crop::Before) drawCrop();
             user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+            if (crop == Crop::After) drawCrop();
+            const float width = GetImageDescription()->GetCropWidth();
             if (isSaved) SaveAs(user, "negative.tif");
             if (!isSaved) user.ExpectBox("meant for it, too?", answer);
-            if (!isSaved && !isCropped) {
+            if (!isSaved && crop == Crop::None) {
                 user.Do([] { GetImageDescription()->SetResolution(600); });
                 user.Select(user.Control(Form(), FormItem::kTypeCombo), "60x45");
             }
@@ -566,7 +573,10 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
                       answer == IDNO ? kFilmPositive : kFilmColorNegative);
             EXPECT_THAT(stored.GetName(), testing::StartsWith(answer == IDNO ? "Standard Positive"
                                                                              : "Standard Color Negative"));
-            EXPECT_EQ(stored.GetDescription()->HasCrop(), isCropped);
+            EXPECT_EQ(stored.GetDescription()->HasCrop(), crop != Crop::None);
+            if (crop != Crop::None) {
+                EXPECT_NEAR(stored.GetDescription()->GetCropWidth(), width, 0.01 * width);
+            }
             user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
             Press(user, kCaptureButton);
         }

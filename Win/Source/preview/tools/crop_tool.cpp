@@ -1,5 +1,8 @@
 #include "Win/Source/preview/tools/crop_tool.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
@@ -37,8 +40,11 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     tracker.SetConstraints(handle, aspect, GetImageDescription()->GetZoom());
     const bool changed = tracker.Track(point, isNew, handle);
 
-    // Who only wants the window doesn't want to lose the crop.
-    if (tracker.WasCancelled() || (isNew && !changed && HasBroughtUpWindow(press))) {
+    // Who only wants the window doesn't want to lose the crop, also with a hand that isn't still.
+    const CSize drawn = tracker.GetRect().Size();
+    const bool isClick =
+        isNew && std::max(std::abs(drawn.cx), std::abs(drawn.cy)) <= tracker.GetMinimumSize();
+    if (tracker.WasCancelled() || (isClick && HasBroughtUpWindow(press))) {
         tracker.ClearConstraints();
         GetImageDescription()->TakeOver(original);
         tracker.UpdateFromCrop();
