@@ -293,7 +293,8 @@ private:
         if (m_options.m_bKeepCrop) description.DropZoomOfScan();
         const CImageSetting* current = file.GetCurrentSetting();
         const CropFractions own = GetCropInUse(file);
-        const bool keepsCrop = m_options.m_bKeepCrop || (m_options.m_bKeepWhole && !IsCrop(own)) ||
+        const bool staysWhole = !m_options.m_bKeepCrop && m_options.m_bKeepWhole && !IsCrop(own);
+        const bool keepsCrop = m_options.m_bKeepCrop || staysWhole ||
                                (m_options.m_bKeepOwnCrops && HasOtherCrop(own, m_options.m_Crop));
         const CImageDescription* inUse = FindDescriptionInUse(file);
         // The size that it was given belongs to a crop. A setup with a size gives that one, also to those
@@ -302,7 +303,9 @@ private:
                                          (m_options.m_bKeepOwnSizes && inUse->IsZoomChosen()));
         const bool givesSize = m_options.m_bKeepCrop && description.GetZoom() != 100 && !keepsSize;
         const bool hasSize = inUse && !givesSize && (!m_options.m_bKeepCrop || HasSizeOfItsOwn(*inUse));
-        if (keepsCrop && IsCrop(own) && hasSize && inUse->GetResolution() != 0) {
+        if (staysWhole) description.SetZoom(100);
+        const bool isSized = IsCrop(own) || (staysWhole && inUse && inUse->GetZoom() != 100);
+        if (keepsCrop && isSized && hasSize && inUse->GetResolution() != 0) {
             // The size stays as it was typed: in centimetres, or in pixels.
             const bool isInPixels = m_flow.GetPreferences().IsSizeInPixels();
             const float scale =

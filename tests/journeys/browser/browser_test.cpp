@@ -313,16 +313,19 @@ TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
     });
 }
 
-TEST_F(BrowserJourney, WhoSortsBetweenTwoNamesGoesOnWithTheNextName) {
+TEST_F(BrowserJourney, WhoSortsOrApprovesBetweenTwoNamesGoesOnWithTheNextName) {
     Run([&](User& user) {
-        OpenBrowser(user);
+        ChooseFolder(user, MakeFolder("day", {"one"}));
+        ClickIcon(user, 0);
         CWnd& name = user.Control(Browser(), kNameField);
         user.Click(name);
-        for (const bool usesList : {true, false}) {
+        for (const std::string button : {"", "...and approval", "Approve"}) {
             user.Type("Anna");
             user.Press(VK_RETURN);
-            if (usesList) user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
-            if (!usesList) user.Click(user.Control(Browser(), "...and approval"));
+            if (button.empty())
+                user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
+            else
+                user.Click(user.Control(Browser(), button));
             user.Type("Clara Ott");
             user.Press(VK_RETURN);
             EXPECT_EQ(name.GetWindowText(), "Clara Ott");
@@ -1078,6 +1081,14 @@ TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
         ClickIcon(user, 0);
         EXPECT_THAT(Listed(), ElementsAre("pear"));
         EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 0);
+        user.Enter(user.Control(Browser(), kSearch), "");
+        // So is a double click, whose first one ends the search.
+        user.Click(user.Control(Browser(), kSearch));
+        user.Type("pear");
+        CIconViewer& viewer = *Browser().GetIconViewer();
+        user.DoubleClick(viewer, viewer.GetIconRect(0).CenterPoint());
+        WaitForPicture(user);
+        EXPECT_FALSE(Flow().IsFileShown());
         user.Enter(user.Control(Browser(), kSearch), "");
         // While a command asks, its selection stays.
         ClickIcon(user, 2);

@@ -228,6 +228,7 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
             EXPECT_NEAR(getWidth("b.qvx"), answer == IDNO ? own : 7 * own / 3, 0.02 * own);
             EXPECT_EQ(getZoom("b.qvx"), answer == IDNO ? 84 : 46) << "the size goes with the crop";
             EXPECT_NEAR(getWidth("a.qvx"), answer == IDNO ? whole : 7 * own / 3, 0.02 * own);
+            EXPECT_EQ(getZoom("a.qvx"), answer == IDNO ? 100 : 46);
         }
         Crop(user, "b.qvx", 0.5);
         user.Do([] { Form().ShowImage(InFolder("c.qvx")); });

@@ -290,6 +290,10 @@ private:
     CFileSpec m_Location;
     CFileSpec m_CurrentFile;
     CFileSpec m_OpenedFile;
+    struct {
+        std::uint64_t time = 0;
+        CFileSpec file;
+    } m_lastClick;
     // At the top left when the program last ended; brought into view once.
     CFileSpec m_StartFile;
     bool m_bShowStartFile = true;

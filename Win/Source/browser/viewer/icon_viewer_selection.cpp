@@ -9,6 +9,7 @@
 #include "Win/Source/browser/viewer/icon_fetcher.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/controls/dialog_items.h"
+#include "common/clock.h"
 #include "common/scoped_value.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
@@ -159,6 +160,7 @@ void CIconViewer::OnMouseMove(UINT flags, CPoint point) {
 
 void CIconViewer::OnLButtonDown(UINT flags, CPoint point) {
     const std::int32_t index = HitTest(point + GetScrollPosition());
+    m_lastClick = {GetTickCount64(), index == kNoIcon ? CFileSpec() : GetIconFileSpec(index)};
     if (index == kNoIcon) {
         DeselectAll();
         m_pFetcherTool->HandleLButtonDown(flags, point);
@@ -209,10 +211,14 @@ void CIconViewer::FinishClick(std::int32_t index, UINT flags) {
 }
 
 void CIconViewer::OnLButtonDblClk(UINT flags, CPoint point) {
-    // Its first click may have been refused during a shot.
-    const std::int32_t index = HitTest(point + GetScrollPosition());
+    constexpr std::uint64_t longestDoubleClick = 1000;
+    std::int32_t index = HitTest(point + GetScrollPosition());
+    // Its first click may have been refused during a shot. It may also have ended a search that was being
+    // typed, which puts another picture in that place.
+    const bool hasFirstClick = GetTickCount64() - m_lastClick.time < longestDoubleClick;
+    if (hasFirstClick) index = FindFileIndex(m_lastClick.file);
     if (index != kNoIcon && !IsIconSelected(index)) SelectOnly(index);
-    OpenSelected();
+    if (index != kNoIcon || !hasFirstClick) OpenSelected();
     CScrollView::OnLButtonDblClk(flags, point);
 }
 

@@ -309,7 +309,10 @@ bool CIconWindow::GiveUpTypedName() {
 // would be commands.
 void CIconWindow::ReturnToName() {
     const CWnd* focus = GetFocus();
-    if (!focus || !m_nameEdit.WasLeftFor(*focus)) return;
+    if (focus && m_nameEdit.WasLeftFor(*focus)) GoToName();
+}
+
+void CIconWindow::GoToName() {
     m_nameEdit.SetFocus();
     m_nameEdit.SetSel(0, -1);
 }

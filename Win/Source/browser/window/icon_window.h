@@ -96,6 +96,7 @@ private:
     void MakeRoomForIcons();
     void OnSearchLeft();
     void ReturnToName();
+    void GoToName();
     void OnApprovalSort();
     void OnNameEntered();
     void OnNameTyped();
