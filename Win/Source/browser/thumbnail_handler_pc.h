@@ -151,8 +151,9 @@ private:
         int whole = 0;
     };
     CropCounts CountCrops(std::span<const CFileSpec> files, const CropFractions& crop);
-    // Those with an output size that was chosen for them, and which the setup would replace.
-    int CountOtherSizes(std::span<const CFileSpec> files, CImageDescription setup);
+    // Those whose output size a setup, or that of the shown picture, would replace. An untouched picture gets
+    // the size of a setup without a question.
+    int CountOtherSizes(std::span<const CFileSpec> files, CImageDescription given, bool isSetup);
     void RunModification(CThumbnailJobOptions& options, std::span<const CFileSpec> files);
     // Each false when the user cancels.
     bool AskSaveMode(std::span<const CFileSpec> files);

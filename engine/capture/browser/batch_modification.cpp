@@ -293,7 +293,8 @@ private:
         if (m_options.m_bKeepCrop) description.DropZoomOfScan();
         const CImageSetting* current = file.GetCurrentSetting();
         const CropFractions own = GetCropInUse(file);
-        const bool staysWhole = !m_options.m_bKeepCrop && m_options.m_bKeepWhole && !IsCrop(own);
+        const bool staysWhole =
+            !m_options.m_bKeepCrop && !IsCrop(own) && (m_options.m_bKeepWhole || m_options.m_bKeepOwnSizes);
         const bool keepsCrop = m_options.m_bKeepCrop || staysWhole ||
                                (m_options.m_bKeepOwnCrops && HasOtherCrop(own, m_options.m_Crop));
         const CImageDescription* inUse = FindDescriptionInUse(file);
@@ -304,7 +305,8 @@ private:
         const bool givesSize = m_options.m_bKeepCrop && description.GetZoom() != 100 && !keepsSize;
         const bool hasSize = inUse && !givesSize && (!m_options.m_bKeepCrop || HasSizeOfItsOwn(*inUse));
         if (staysWhole) description.SetZoom(100);
-        const bool isSized = IsCrop(own) || (staysWhole && inUse && inUse->GetZoom() != 100);
+        const bool isSized =
+            IsCrop(own) || (inUse && (inUse->IsZoomChosen() || (staysWhole && inUse->GetZoom() != 100)));
         if (keepsCrop && isSized && hasSize && inUse->GetResolution() != 0) {
             // The size stays as it was typed: in centimetres, or in pixels.
             const bool isInPixels = m_flow.GetPreferences().IsSizeInPixels();

@@ -316,6 +316,23 @@ TEST_F(BatchJourney, ASetupGivesItsSizeAndOneWithoutLeavesATypedOne) {
     });
 }
 
+TEST_F(BatchJourney, AWholePictureKeepsItsTypedSizeUnlessItIsToGetAnother) {
+    Run([&](User& user) {
+        MakeScans(user);
+        for (const char* name : {"b.qvx", "c.qvx"}) {
+            user.Do([&] { Form().ShowImage(InFolder(name)); });
+            WaitForPicture(user);
+            if (name == std::string("b.qvx")) GetImageDescription()->ChooseZoom(46);
+        }
+        CWnd& dialog = GiveSetting(user, {"b.qvx"});
+        user.Select(user.Control(dialog, 2070), "Standard Positive");
+        user.Click(user.Control(dialog, IDOK));
+        WaitForTasks(user);
+        EXPECT_NEAR(CRawImageFile(InFolder("b.qvx")).GetCurrentSetting()->GetDescription()->GetZoom(), 46,
+                    0.2);
+    });
+}
+
 TEST_F(BatchJourney, ModifyRemembersWhichOfTwoSetupsOfOneNameWasChosen) {
     Run([&](User& user) {
         MakeScans(user);

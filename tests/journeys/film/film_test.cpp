@@ -583,6 +583,24 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
     });
 }
 
+TEST_F(FilmJourney, ASetupForTheNextFilmIsAskedAboutAtTheEndToo) {
+    Run([&](User& user) {
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome(""));
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        std::ofstream(HostInHome("name")) << HostPath(Flow().GetCurrentImageSpec().GetFullPath());
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+        user.ExpectBox("meant for it, too?", IDNO);
+    });
+    Run([&](User&) {
+        std::string name;
+        std::getline(std::ifstream(HostInHome("name")), name);
+        CRawImageFile file(MakeFileSpec(ProgramPath(name)));
+        EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetFilmType(), kFilmPositive);
+    });
+}
+
 TEST_F(FilmJourney, ASetupMadeFromTheLastFrameStaysItsLook) {
     Run([&](User& user) {
         std::filesystem::create_directory(HostInHome("roll"));

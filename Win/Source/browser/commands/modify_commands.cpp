@@ -49,15 +49,10 @@ bool WantsCropForWholeOnes(int wholeCount) {
                MB_YESNO | MB_ICONQUESTION) == IDYES;
 }
 
-// A setup has its size as a share of the picture, which makes another one of each crop.
-bool WantsSizeOfSetup(int sizedCount) {
-    return sizedCount == 0 ||
-           ShowMessageBox(
-               FormatText(GetLocalizedString("Pictures with an output size of their own: %i. Do you "
-                                             "want to replace it by the size of the setup?",
-                                             62236),
-                          {sizedCount}),
-               MB_YESNO | MB_DEFBUTTON2 | MB_ICONWARNING) == IDYES;
+// It isn't seen before the pictures are saved.
+bool WantsOtherSize(const char* question, int sizedCount) {
+    return sizedCount == 0 || ShowMessageBox(FormatText(question, {sizedCount}),
+                                             MB_YESNO | MB_DEFBUTTON2 | MB_ICONWARNING) == IDYES;
 }
 
 }  // namespace
@@ -134,8 +129,21 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     options.m_bKeepWhole = !WantsCropForWholeOnes(crops.whole);
     options.m_bKeepOwnCrops = !WantsCropForAll(crops.other);
     const CImageSetting& given = options.m_pSettingSource ? *options.m_pSettingSource : *inUse.settings;
-    const bool givesSize = options.GivesDefaultSetting() && options.m_bKeepCrop;
-    options.m_bKeepOwnSizes = givesSize && !WantsSizeOfSetup(CountOtherSizes(files, *given.GetDescription()));
+    const char* const sizeQuestion =
+        options.m_bKeepCrop
+            ? GetLocalizedString(
+                  "Pictures with an output size of their own: %i. Do you want to replace it by "
+                  "the size of the setup?",
+                  62236)
+            : GetLocalizedString(
+                  "Pictures with another output size: %i. Do you want to replace it by the size "
+                  "of the shown picture?",
+                  62237);
+    // A crop brings its size along.
+    const bool givesSize = options.GivesDefaultSetting() && (options.m_bKeepCrop || !IsCrop(options.m_Crop));
+    options.m_bKeepOwnSizes =
+        givesSize &&
+        !WantsOtherSize(sizeQuestion, CountOtherSizes(files, *given.GetDescription(), options.m_bKeepCrop));
 
     // The last question has been answered: from here on no capture comes between.
     const bool isOtherShown = !isFileShown || !flow->IsCurrentImage(shown);
@@ -169,15 +177,18 @@ auto CThumbnailHandlerPC::CountCrops(std::span<const CFileSpec> files, const Cro
     return counts;
 }
 
-int CThumbnailHandlerPC::CountOtherSizes(std::span<const CFileSpec> files, CImageDescription setup) {
-    setup.DropZoomOfScan();
-    if (setup.GetZoom() == 100) return 0;
+int CThumbnailHandlerPC::CountOtherSizes(std::span<const CFileSpec> files, CImageDescription given,
+                                         bool isSetup) {
+    if (isSetup) given.DropZoomOfScan();
+    if (isSetup && given.GetZoom() == 100) return 0;
     return static_cast<int>(std::ranges::count_if(files, [&](const CFileSpec& spec) {
         CRawImageFile* file = FindImage(spec);
-        const std::unique_ptr<CImageSetting> own =
+        const std::unique_ptr<CImageSetting> setting =
             file ? GetCaptureFlow()->CopySettingAsSeen(*file) : nullptr;
-        return own && own->GetDescription()->IsZoomChosen() &&
-               !HasChosenSizeOf(setup, *own->GetDescription());
+        if (!setting) return false;
+        const CImageDescription& own = *setting->GetDescription();
+        if (isSetup) return own.IsZoomChosen() && !HasChosenSizeOf(given, own);
+        return !IsCrop(GetCropFractions(own, *file)) && std::abs(own.GetZoom() - given.GetZoom()) > 0.01f;
     }));
 }
 

@@ -171,6 +171,8 @@ bool CApp::ConfirmExit() {
     const auto isAgreed = [&] {
         // No device is polled and no second Exit begins while the user is asked.
         const CBusyLock busy;
+        // A setup that was chosen for the next film is not for the picture that is shown.
+        if (!IsAskedToEnd()) form->GetCaptureFlow()->BeginNextFilm();
         auto* properties = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow());
         const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan);
         return (!properties || properties->FinishFields()) &&
