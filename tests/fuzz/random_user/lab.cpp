@@ -974,6 +974,8 @@ void RandomLab::JudgeSettings(const std::string& file, const RawRun& run) {
 void RandomLab::Work(User& user, int start) {
     std::fprintf(stderr, "%s, start %d\n", m_material.name, start);
     m_user = &user;
+    // A setup that is chosen beside the last raw picture is for the next film.
+    m_user->AnswerUsualBox("meant for it, too?", IDNO);
     m_random.seed(kStarts * GetSeed() + start);
     m_files = 1000 * start;
     m_isLastStart = start + 1 == kStarts;

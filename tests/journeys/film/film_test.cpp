@@ -1,4 +1,5 @@
 // From a film in the scanner to a finished file, and what can go wrong on the way.
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -583,22 +584,27 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
     });
 }
 
-TEST_F(FilmJourney, ASetupForTheNextFilmIsAskedAboutAtTheEndToo) {
-    Run([&](User& user) {
-        Flow().GetPreferences().SetQvxDPIResize(12);
-        gScanQvxDestination = MakeFileSpec(InHome(""));
-        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
-        WaitForPicture(user);
-        std::ofstream(HostInHome("name")) << HostPath(Flow().GetCurrentImageSpec().GetFullPath());
-        user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
-        user.ExpectBox("meant for it, too?", IDNO);
-    });
-    Run([&](User&) {
-        std::string name;
-        std::getline(std::ifstream(HostInHome("name")), name);
-        CRawImageFile file(MakeFileSpec(ProgramPath(name)));
-        EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetFilmType(), kFilmPositive);
-    });
+TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAtTheEndToo) {
+    for (const bool isLogout : {false, true}) {
+        Run([&](User& user) {
+            Flow().GetPreferences().SetQvxDPIResize(12);
+            gScanQvxDestination = MakeFileSpec(InHome(""));
+            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+            WaitForPicture(user);
+            std::ofstream(HostInHome("name")) << HostPath(Flow().GetCurrentImageSpec().GetFullPath());
+            user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+            // Nobody can answer then.
+            if (!isLogout) return user.ExpectBox("meant for it, too?", IDNO);
+            user.Do([] { raise(SIGTERM); });
+            user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
+        });
+        Run([&](User&) {
+            std::string name;
+            std::getline(std::ifstream(HostInHome("name")), name);
+            CRawImageFile file(MakeFileSpec(ProgramPath(name)));
+            EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetFilmType(), kFilmPositive) << isLogout;
+        });
+    }
 }
 
 TEST_F(FilmJourney, ASetupMadeFromTheLastFrameStaysItsLook) {

@@ -182,6 +182,8 @@ struct User::State {
             boxes.pop_front();
             return answer;
         }
+        for (const auto& box : usualBoxes)
+            if (text.find(box.partOfText) != std::string::npos) return box.answer;
         ADD_FAILURE() << "Unexpected message box: " << text;
         const UINT kind = request.type & MB_TYPEMASK;
         return static_cast<int>(kind == MB_OK ? IDOK : kind == MB_YESNO ? IDNO : IDCANCEL);
@@ -227,6 +229,7 @@ struct User::State {
     bool isInJourney = false;
     QPointer<QWindow> left;
     std::deque<Box> boxes;
+    std::vector<Box> usualBoxes;
     std::deque<std::vector<CString>> files;
     MessageBoxAnswers boxAnswers{
         [this](const MessageBoxRequest& request) { return AnswerShownBox(request); }};
@@ -384,6 +387,10 @@ void User::Act(std::function<void()> action) {
 
 void User::ExpectBox(const std::string& partOfText, int answer) {
     m_state->boxes.push_back({partOfText, answer});
+}
+
+void User::AnswerUsualBox(const std::string& partOfText, int answer) {
+    m_state->usualBoxes.push_back({partOfText, answer});
 }
 
 void User::ExpectFileDialog(const std::vector<CString>& paths) {

@@ -60,6 +60,8 @@ public:
     // ---- Message boxes and file dialogs, announced before the action that brings them, in their order. One
     // that comes unannounced fails the test, and so does one that never comes.
     void ExpectBox(const std::string& partOfText, int answer = IDOK);
+    // For one that may come at any time, as often as it does.
+    void AnswerUsualBox(const std::string& partOfText, int answer);
     // No paths means Cancel.
     void ExpectFileDialog(const std::vector<CString>& paths);
 

@@ -1,5 +1,7 @@
 // How the program ends: the Exit command or the closed main window ends what still works and sets the
 // quitting flag, then the message loop ends, and ExitInstance frees what start-up made.
+#include <optional>
+
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/devices/driver_devices.h"
 #include "Win/Cross/Source/devices/scsi_access.h"
@@ -172,7 +174,10 @@ bool CApp::ConfirmExit() {
         // No device is polled and no second Exit begins while the user is asked.
         const CBusyLock busy;
         // A setup that was chosen for the next film is not for the picture that is shown.
-        if (!IsAskedToEnd()) form->GetCaptureFlow()->BeginNextFilm();
+        std::optional<MessageBoxAnswers> nobodyAnswers;
+        if (IsAskedToEnd()) nobodyAnswers.emplace([](const MessageBoxRequest&) { return int{IDNO}; });
+        form->GetCaptureFlow()->BeginNextFilm();
+        nobodyAnswers.reset();
         auto* properties = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow());
         const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan);
         return (!properties || properties->FinishFields()) &&
