@@ -66,6 +66,7 @@ bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPrev
     // The same frame of another film may be on the screen.
     const std::int32_t shownHolder = form.GetCaptureFlow()->GetHolderOfPreview();
     newPreview |= shownHolder != 0 && entry.GetHolder() != 0 && shownHolder != entry.GetHolder();
+    form.GetCaptureFlow()->BeginNextFilm();
     form.GetCaptureFlow()->LeaveCurrentImage();
     form.SelectFrame(wanted.GetFrame());
     entry.CopySettingsTo(*GetImageData());

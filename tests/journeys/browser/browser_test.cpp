@@ -313,13 +313,13 @@ TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
     });
 }
 
-TEST_F(BrowserJourney, WhoSortsOrApprovesBetweenTwoNamesGoesOnWithTheNextName) {
+TEST_F(BrowserJourney, WhoSortsBetweenTwoNamesGoesOnWithTheNextName) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"one"}));
         ClickIcon(user, 0);
         CWnd& name = user.Control(Browser(), kNameField);
         user.Click(name);
-        for (const std::string button : {"", "...and approval", "Approve"}) {
+        for (const std::string button : {"", "...and approval"}) {
             user.Type("Anna");
             user.Press(VK_RETURN);
             if (button.empty())

@@ -309,10 +309,7 @@ bool CIconWindow::GiveUpTypedName() {
 // would be commands.
 void CIconWindow::ReturnToName() {
     const CWnd* focus = GetFocus();
-    if (focus && m_nameEdit.WasLeftFor(*focus)) GoToName();
-}
-
-void CIconWindow::GoToName() {
+    if (!focus || !m_nameEdit.WasLeftFor(*focus)) return;
     m_nameEdit.SetFocus();
     m_nameEdit.SetSel(0, -1);
 }

@@ -96,7 +96,6 @@ private:
     void MakeRoomForIcons();
     void OnSearchLeft();
     void ReturnToName();
-    void GoToName();
     void OnApprovalSort();
     void OnNameEntered();
     void OnNameTyped();

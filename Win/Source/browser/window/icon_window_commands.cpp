@@ -160,12 +160,9 @@ LRESULT CIconWindow::WindowProc(UINT message, WPARAM wParam, LPARAM lParam) {
 }
 
 void CIconWindow::OnButton(UINT id) {
-    const CWnd* focus = GetFocus();
-    const bool isBetweenNames = id == kApproveButton && focus && m_nameEdit.WasLeftFor(*focus);
     // The keys go on there. A button that the command disables would leave them to the field beside it.
     m_viewer->SetFocus();
     RunCommand(std::ranges::find(kCommands, id, &WindowCommand::button)->id);
-    if (isBetweenNames) GoToName();
 }
 
 // A shortcut arrives also when its command is grey.
