@@ -330,6 +330,9 @@ TEST_F(BrowserJourney, WhoSortsBetweenTwoNamesGoesOnWithTheNextName) {
             user.Press(VK_RETURN);
             EXPECT_EQ(name.GetWindowText(), "Clara Ott");
         }
+        user.DoubleClick(name);
+        user.Type("Ben Lund");
+        EXPECT_EQ(name.GetWindowText(), "Ben Lund");
     });
 }
 

@@ -32,7 +32,7 @@ bool WantsCropForAll(int croppedCount) {
     return croppedCount == 0 ||
            ShowMessageBox(
                FormatText(GetLocalizedString("Pictures with another crop of their own: %i. Do you want to "
-                                             "replace it by the crop of the shown picture?",
+                                             "replace it by the crop and output size of the shown picture?",
                                              62231),
                           {croppedCount}),
                MB_YESNO | MB_DEFBUTTON2 | MB_ICONWARNING) == IDYES;
@@ -42,8 +42,8 @@ bool WantsCropForAll(int croppedCount) {
 bool WantsCropForWholeOnes(int wholeCount) {
     return wholeCount == 0 ||
            ShowMessageBox(
-               FormatText(GetLocalizedString("Pictures without a crop: %i. Do you want to crop them "
-                                             "like the shown picture?",
+               FormatText(GetLocalizedString("Pictures without a crop: %i. Do you want to give them the crop "
+                                             "and output size of the shown picture?",
                                              62235),
                           {wholeCount}),
                MB_YESNO | MB_ICONQUESTION) == IDYES;

@@ -27,6 +27,11 @@ protected:
         m_leftFor = winner ? winner->m_hWnd : nullptr;
         CWordsEdit::OnKillFocus(winner);
     }
+    // Not one word: the next name takes the place of the whole one.
+    void OnLButtonDblClk(UINT flags, CPoint point) override {
+        CWordsEdit::OnLButtonDblClk(flags, point);
+        SetSel(0, -1);
+    }
 
 private:
     HWND m_leftFor = nullptr;
