@@ -183,9 +183,15 @@ TEST_F(Properties, ANameIsForThePictureThatTheWindowWasOpenedFor) {
         user.Press('A', User::kControl);
         user.Type("The bride");
         std::filesystem::rename(HostPath(other + "one.qvx"), HostPath(folder + "one.qvx"));
-        user.Do([] { Browser().GetThumbnailHandler()->RefreshFile(InFolder("one.qvx"), false, true); });
+        const auto refresh = [] {
+            Browser().GetThumbnailHandler()->RefreshFile(InFolder("one.qvx"), false, true);
+        };
+        user.Do(refresh);
         user.ExpectBox("has another one now");
-        user.Press(VK_TAB);
+        user.Do([&] {
+            user.Control(window, kByline).SetFocus();
+            refresh();
+        });
         user.WaitUntilIdle();
         EXPECT_THAT(Listed(), ElementsAre("one"));
     });

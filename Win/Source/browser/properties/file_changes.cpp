@@ -80,7 +80,10 @@ bool CQvxInfoWindow::ChangeFile(const std::function<void(CRawImageFile&)>& chang
 
 // The box takes the focus from the field, which then tries again.
 void CQvxInfoWindow::ReportNotWritten() {
-    if (!std::exchange(m_isReportingNotWritten, true)) PostMessage(kMessageNotWritten);
+    if (std::exchange(m_isReportingNotWritten, true)) return;
+    // Until the message comes, the list may give this window the other picture.
+    m_refusal = DescribeRefusal();
+    PostMessage(kMessageNotWritten);
 }
 
 void CQvxInfoWindow::OnNotWritten() {
@@ -92,7 +95,7 @@ void CQvxInfoWindow::OnNotWritten() {
     }
     // The window may be closed, with its file, while the box is open.
     const HWND window = m_hWnd;
-    ShowMessageBox(DescribeRefusal(), MB_ICONERROR);
+    ShowMessageBox(m_refusal, MB_ICONERROR);
     if (FromHandlePermanent(window)) m_isReportingNotWritten = false;
 }
 
@@ -128,12 +131,15 @@ void CQvxInfoWindow::RenameFile() {
     ResetName();
     if (EndsWithNoCase(name, kReservedNameEnding))
         PostMessage(kMessageIllegalName);
-    else if (!name.IsEmpty() && !MoveFileTo(name + GetPathExtension(GetFileSpec().GetName())))
-        PostMessage(kMessageNotRenamed);
+    else if (!name.IsEmpty() && !MoveFileTo(name + GetPathExtension(GetFileSpec().GetName()))) {
+        if (IsPictureInFile())
+            PostMessage(kMessageNotRenamed);
+        else
+            ReportNotWritten();
+    }
 }
 
 void CQvxInfoWindow::OnNotRenamed() {
-    if (!IsPictureInFile()) return OnNotWritten();
     ShowMessageBox(GetLocalizedString("The file could not be renamed. Please check that the name is allowed, "
                                       "and that no other file in the folder has it.",
                                       64517),

@@ -128,6 +128,7 @@ private:
     bool m_isActive = false;
     // A box says so, or will.
     bool m_isReportingNotWritten = false;
+    CString m_refusal;
     int m_initialWidth = 0;
     HWND m_opener{};
     std::int32_t m_menuCommand = -1;
