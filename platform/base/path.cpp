@@ -13,7 +13,9 @@
 #include <fstream>
 #include <iterator>
 #include <memory>
+#include <mutex>
 #include <optional>
+#include <unordered_set>
 #include <vector>
 
 #include "platform/base/error.h"
@@ -124,6 +126,30 @@ bool IsAscii(std::string_view text) {
     return std::ranges::all_of(text, [](char character) { return static_cast<signed char>(character) >= 0; });
 }
 
+// The files and folders that were found by exactly their name. When one of them is gone, another that only
+// reads like it is not taken for it.
+class ExactNames {
+public:
+    bool Has(const std::string& path) const {
+        const std::scoped_lock lock(m_mutex);
+        return m_paths.contains(path);
+    }
+    void Add(const std::string& path) {
+        const std::scoped_lock lock(m_mutex);
+        m_paths.insert(path);
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    std::unordered_set<std::string> m_paths;
+};
+
+ExactNames& GetExactNames() {
+    // Threads may still ask for paths while the process ends.
+    static ExactNames& names = *new ExactNames;
+    return names;
+}
+
 std::string HostName(std::string name) {
     for (std::size_t position; (position = name.find(backslashInName)) != std::string::npos;)
         name.replace(position, backslashInName.size(), "\\");
@@ -163,9 +189,13 @@ std::string HostPath(const CString& text) {
     std::string resolved = *root;
     for (const std::string& nameInProgram : path.names) {
         std::string name = HostName(nameInProgram);
-        if (!IsAscii(name) && !ExistsOnHost(resolved + name)) {
-            // A text from before the code page was UTF-8 shall not give its old bytes to a new file.
-            name = FindName(resolved, name, ReadableName).value_or(ReadableName(name));
+        if (!IsAscii(name)) {
+            if (ExistsOnHost(resolved + name)) {
+                GetExactNames().Add(resolved + name);
+            } else if (!GetExactNames().Has(resolved + name)) {
+                // A text from before the code page was UTF-8 shall not give its old bytes to a new file.
+                name = FindName(resolved, name, ReadableName).value_or(ReadableName(name));
+            }
         }
         resolved += name + "/";
     }

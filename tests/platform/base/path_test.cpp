@@ -52,6 +52,21 @@ TEST(Path, FindsNamesInTheOlderCodePage) {
     EXPECT_EQ(HostPath(folder.Program("Men\xFC")), folder.Host("Menü"));
 }
 
+TEST(Path, AFileThatIsGoneIsNoOtherThatReadsLikeIt) {
+    const TemporaryFolder folder;
+    const std::string names[] = {"Käfer",
+                                 "K\xE4"
+                                 "fer"};
+    for (const std::string& gone : names) {
+        for (const std::string& name : names) {
+            folder.Write(name.c_str(), "x");
+            EXPECT_EQ(HostPath(folder.Program(name.c_str())), folder.Host(name.c_str()));
+        }
+        std::filesystem::remove(folder.Host(gone.c_str()));
+        EXPECT_EQ(HostPath(folder.Program(gone.c_str())), folder.Host(gone.c_str()));
+    }
+}
+
 TEST(Path, AStoredPathFindsNamesInOtherLetterCase) {
     const TemporaryFolder folder;
     std::filesystem::create_directory(folder.Host("Größe"));
