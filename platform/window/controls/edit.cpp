@@ -205,9 +205,9 @@ public:
 
     QString Content() const override { return Widget().text(); }
     void SetContent(const QString& text) override {
-        Widget().setMaxLength(std::max(m_limit, static_cast<int>(text.size())));
-        // Somebody may go on typing there, in place of what is selected.
+        // Somebody may go on typing there, in place of what is selected. Even the same limit would end that.
         if (Widget().text() == text) return Widget().setModified(false);
+        Widget().setMaxLength(std::max(m_limit, static_cast<int>(text.size())));
         Widget().setText(text);
         Widget().setCursorPosition(0);
     }

@@ -833,6 +833,7 @@ TEST_F(AllAdjustments, ANumberGoesOnAfterALookIntoAnotherProgram) {
                 if (!isEdit || !isUsable || control->GetStyle() & ES_READONLY) continue;
                 user.Click(*control);
                 user.Press('A', User::kControl);
+                user.VisitOtherProgram();
                 const bool isGamma = control->GetDlgCtrlID() == 1007;
                 for (const char* typed : {isGamma ? "1." : "1", "2"}) {
                     user.Type(typed);
