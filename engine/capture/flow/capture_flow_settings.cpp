@@ -227,8 +227,17 @@ bool CCaptureFlow::ChangeStoredSettings(const CFileSpec& spec,
     return false;
 }
 
+// With the names of the default profiles for the output: others would change the picture.
 std::unique_ptr<CImageSetting> CCaptureFlow::CopySettingsInUse() const {
-    return CSetupHandler::MakeImageSetting(m_imageData.GetCorrection(), m_imageData.GetDescription());
+    std::unique_ptr<CImageSetting> inUse =
+        CSetupHandler::MakeImageSetting(m_imageData.GetCorrection(), m_imageData.GetDescription());
+    if (CColorServices* const colors = m_imageData.GetColorManager()) {
+        CImageCorrection& correction = *inUse->GetCorrection();
+        correction.SetRGBProfile(colors->ResolveProfileKey(correction.GetRGBProfile(), kProfileRGB));
+        correction.SetCMYKProfile(colors->ResolveProfileKey(correction.GetCMYKProfile(), kProfileCMYK));
+        correction.SetGrayProfile(colors->ResolveProfileKey(correction.GetGrayProfile(), kProfileGray));
+    }
+    return inUse;
 }
 
 bool CCaptureFlow::StoreChangedSettings() {

@@ -940,6 +940,46 @@ TEST_F(CameraJourney, AFailedCaptureAndALookAtAnotherPictureLeaveCropAndRotation
     });
 }
 
+TEST_F(CameraJourney, AShotBesideASlideShowTakesNothingFromItsSlides) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        const auto getName = [] { return Flow().GetCurrentImageSpec().GetName(); };
+        const auto correct = [&](int rotation, int contrast) {
+            for (int turned = 0; turned < rotation; turned += 90)
+                Press(user, kRotateClockwise);
+            GetImageCorrection()->SetContrast(static_cast<std::int8_t>(contrast));
+            user.Do([] { View().UpdatePreview(); });
+            WaitForPicture(user);
+        };
+        for (const int contrast : {31, 32, 33}) {
+            Press(user, kCaptureButton);
+            correct(contrast == 32 ? 90 : 0, contrast);
+        }
+        Press(user, kRotateClockwise);
+        Press(user, kRotateClockwise);
+        CropToChart(user, PlaceOnSensor);
+        const float crop = GetImageDescription()->GetCropLeft();
+        const std::int32_t rotation = GetImageDescription()->GetRotation();
+
+        user.ExpectBox("Start slide", IDYES);
+        user.Click(user.Control(Form(), kNextImage), User::kMiddle, User::kControl | User::kShift);
+        CWnd& controller = user.WaitForWindow("Slide Show");
+        user.Click(user.Control(controller, kNextImage));
+        WaitForPicture(user);
+        EXPECT_THAT(getName(), HasSubstr(" 002"));
+        m_back->PressShutter();
+        user.WaitUntil([&] { return getName().find(" 004") != std::string::npos; });
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 33);
+        EXPECT_NEAR(GetImageDescription()->GetCropLeft(), crop, 0.001);
+        EXPECT_EQ(GetImageDescription()->GetRotation(), rotation);
+        user.Click(user.Control(controller, kNextImage));
+        WaitForPicture(user);
+        EXPECT_THAT(getName(), HasSubstr(" 003"));
+        user.Press(VK_ESCAPE);
+    });
+}
+
 // A micro step has twice the pixels on each side.
 TEST_F(CameraJourney, ATypedSizeIsThatOfTheNextCaptureWhateverItsType) {
     Connect([this](SimulatedDevices& devices) {
@@ -1724,11 +1764,12 @@ TEST_F(CameraJourney, ScannerAndBackKeepTheirOwnSetupAndCorrections) {
     });
 }
 
-TEST_F(CameraJourney, ALookAtAnOlderPictureBringsNoFormerDefaultProfileBack) {
+TEST_F(CameraJourney, ANewDefaultProfileIsTheShownPicturesAndTheNextOnes) {
     Run([](User& user) {
         WaitForBack(user);
         Press(user, kCaptureButton);
         Press(user, kCaptureButton);
+        const CFileSpec shown = Flow().GetCurrentImageSpec();
         user.Do([] {
             CFileSpec profile;
             profile.SetName("sRGB Profile.icc");
@@ -1736,8 +1777,14 @@ TEST_F(CameraJourney, ALookAtAnOlderPictureBringsNoFormerDefaultProfileBack) {
             Form().ApplyDefaultProfiles();
         });
         Press(user, kPreviousImage);
+        const auto getProfile = [](const CImageCorrection& correction) {
+            return correction.GetRGBProfile().GetName();
+        };
+        CRawImageFile stored(shown);
+        EXPECT_EQ(getProfile(*stored.GetCurrentSetting()->GetCorrection()), "sRGB Profile.icc");
+        EXPECT_NE(getProfile(*GetImageCorrection()), "sRGB Profile.icc");
         Press(user, kCaptureButton);
-        EXPECT_EQ(GetImageCorrection()->GetRGBProfile().GetName(), kDefaultRGBKey);
+        EXPECT_EQ(getProfile(*GetImageCorrection()), kDefaultRGBKey);
     });
 }
 

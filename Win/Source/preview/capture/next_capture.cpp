@@ -9,10 +9,11 @@
 
 CNextCapture::CNextCapture(CPreviewWindow& form)
     : m_form(form),
-      m_isOfCamera(!form.HasForeignSettings()),
+      m_isOfCamera(!form.HasForeignSettings() && !form.IsFullScreen()),
       m_isWhole(form.GetPreview()->HasImage() && !form.GetPreview()->HasCrop()),
-      m_isOfOtherBack(!form.IsBackOfImageConnected() && !form.IsPictureOfConnectedBack()),
-      m_isOfOtherModel(form.IsPictureOfOtherModel()) {}
+      m_isOfOtherBack(!form.IsBackOfImageConnected() &&
+                      (form.IsFullScreen() || !form.IsPictureOfConnectedBack())),
+      m_isOfOtherModel(!form.IsFullScreen() && form.IsPictureOfOtherModel()) {}
 
 void CNextCapture::TakeOver() const {
     CImageDescription& description = *GetImageDescription();

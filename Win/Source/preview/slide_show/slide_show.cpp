@@ -4,6 +4,8 @@
 
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/controls/form_controls.h"
@@ -48,7 +50,19 @@ CSlideShow::~CSlideShow() = default;
 bool CSlideShow::Show(std::int32_t index, UINT key, bool carrySettingsOver) {
     if (m_isStepping) return false;
     const ScopedValue stepping(m_isStepping, true);
-    return m_form.StepImage(index, key, carrySettingsOver);
+    if (m_isFullScreen && index == -1) index = FindSlideAfterCapture(key);
+    const bool isShown = m_form.StepImage(index, key, carrySettingsOver);
+    m_slide = m_form.GetCaptureFlow()->GetCurrentImageSpec();
+    return isShown;
+}
+
+// A capture came onto the screen, and the show goes on where it was. -1 when none came.
+std::int32_t CSlideShow::FindSlideAfterCapture(UINT key) const {
+    const CThumbnailHandler& list = *m_form.GetThumbnailHandler();
+    const std::int32_t slide = list.FindImageIndex(m_slide, ImageList::kVisible);
+    if (slide == CThumbnailHandler::kNoImage || m_form.GetCaptureFlow()->IsCurrentImage(m_slide)) return -1;
+    if (key == VK_RIGHT) return slide + 1;
+    return (slide > 0 ? slide : list.GetImageCount()) - 1;
 }
 
 bool CSlideShow::Step(UINT key) {
@@ -79,6 +93,7 @@ void CSlideShow::EnterSlideShow() {
     m_hasHiddenTools = tools.AreToolsShown();
     if (m_hasHiddenTools) tools.ToggleAllTools();
     m_isFullScreen = true;
+    m_slide = m_form.GetCaptureFlow()->GetCurrentImageSpec();
     view.SetParent(nullptr);
     view.MoveWindow(screen);
     view.ShowWindow(SW_SHOW);

@@ -5,6 +5,7 @@
 
 #include <memory>
 
+#include "engine/foundation/streams/file_spec.h"
 #include "platform/window/window.h"
 
 class CPreviewWindow;
@@ -36,11 +37,14 @@ public:
 
 private:
     bool Show(std::int32_t index, UINT key, bool carrySettingsOver);
+    std::int32_t FindSlideAfterCapture(UINT key) const;
     void EnterSlideShow();
 
     CPreviewWindow& m_form;
     // It stays, hidden, until the next show: a show ends inside the controller's own handlers.
     std::unique_ptr<CSlideShowController> m_pController;
+    // That the show has brought last.
+    CFileSpec m_slide;
     bool m_backwards = false;
     bool m_isFullScreen = false;
     bool m_isPlaying = false;
