@@ -615,19 +615,34 @@ TEST_F(FilmJourney, ASetupMadeFromTheLastFrameStaysItsLook) {
         user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
         WaitForPicture(user);
         const CFileSpec last = Flow().GetCurrentImageSpec();
-        user.Do([] { GetImageCorrection()->SetContrast(37); });
-        user.Choose("Setup");
-        CWnd& sheet = user.WaitForWindow("Setup");
-        user.Do([&sheet] { dynamic_cast<CPropertySheet&>(sheet).SetActivePage(0); });
-        user.Click(user.Control(sheet, "Save As..."));
-        CWnd& question = user.WaitForWindow("Name");
-        user.Press('A', User::kControl);
-        user.Type("Mine");
-        user.Click(user.Control(question, "OK"));
-        user.Click(user.Control(sheet, IDOK));
-        Press(user, kCaptureButton);
-        EXPECT_EQ(GetImageCorrection()->GetContrast(), 37);
-        EXPECT_EQ(CRawImageFile(last).GetCurrentSetting()->GetCorrection()->GetContrast(), 37);
+        const auto saveSetup = [&](std::int8_t contrast, const char* button, const char* name) {
+            user.Do([&] { GetImageCorrection()->SetContrast(contrast); });
+            user.Choose("Setup");
+            CWnd& sheet = user.WaitForWindow("Setup");
+            user.Do([&sheet] { dynamic_cast<CPropertySheet&>(sheet).SetActivePage(0); });
+            user.Click(user.Control(sheet, button));
+            if (name) {
+                CWnd& question = user.WaitForWindow("Name");
+                user.Press('A', User::kControl);
+                user.Type(name);
+                user.Click(user.Control(question, "OK"));
+            }
+            user.Click(user.Control(sheet, IDOK));
+        };
+        const auto expectInNextScan = [&](int contrast) {
+            Press(user, kCaptureButton);
+            EXPECT_EQ(GetImageCorrection()->GetContrast(), contrast);
+            EXPECT_EQ(CRawImageFile(last).GetCurrentSetting()->GetCorrection()->GetContrast(), contrast);
+        };
+        saveSetup(37, "Save As...", "Mine");
+        expectInNextScan(37);
+
+        // The setup is updated for the scanner, too.
+        user.Do([&] { Form().ShowImage(last); });
+        WaitForPicture(user);
+        user.Select(user.Control(Form(), kSetupCombo), "Mine");
+        saveSetup(41, "Save", nullptr);
+        expectInNextScan(41);
     });
 }
 

@@ -45,7 +45,9 @@ std::unique_ptr<CImageSetting> CSetupDraft::MakeSetup() const {
 
 bool CSetupDraft::Save() {
     m_description.KeepPulledZoom();
-    return m_setups.ReplaceSetup(m_setupId, *MakeSetup()->GetCorrection(), m_description);
+    if (!m_setups.ReplaceSetup(m_setupId, *MakeSetup()->GetCorrection(), m_description)) return false;
+    m_savedSetupId = m_setupId;
+    return true;
 }
 
 bool CSetupDraft::SaveAs(const std::string& name) {
@@ -56,7 +58,7 @@ bool CSetupDraft::SaveAs(const std::string& name) {
     std::int32_t id = m_setups.FindSetupByName(storedName, true);
     const bool isSaved = id != -1 ? m_setups.ReplaceSetup(id, correction, m_description)
                                   : m_setups.AddSetup(storedName, correction, m_description, id);
-    if (isSaved) m_setupId = id;
+    if (isSaved) m_setupId = m_savedSetupId = id;
     return isSaved;
 }
 

@@ -23,6 +23,8 @@ public:
     std::int32_t GetSetupId() const { return m_setupId; }
     std::string GetName() const;
     bool IsUserSetup() const;
+    // The setup has changed since the sheet was opened.
+    bool IsSaved() const { return m_savedSetupId == m_setupId; }
 
     // The picture's own, which no setup gets. One that was read from a setup or chosen by the user is stored.
     void SetProfileOfShownPicture(const CFileSpec& profile) {
@@ -50,6 +52,7 @@ private:
     CImageCorrection m_correction;
     CImageDescription m_description;
     std::int32_t m_setupId;
+    std::int32_t m_savedSetupId = -1;
     CFileSpec m_profileOfShownPicture;
     struct {
         CImageCorrection correction;

@@ -75,7 +75,7 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     const bool lacksInks = correction.GetMode() == kModeCMYK && !GetApp()->GetColorManager()->CanOutputCMYK();
     if (lacksInks) correction.SetMode(kModeRGB);
     form.GetControls().outputSize.ClampZoomToSource();
-    if (draft.GetSetupId() != form.GetCurrentSetupId())
+    if (draft.GetSetupId() != form.GetCurrentSetupId() || draft.IsSaved())
         form.GetControls().modeSettings.OnSetupChosen(form, draft.GetSetupId(), form.GetCurrentSetupId());
     form.SelectSetup(draft.GetSetupId(), false);
     form.DropPictureOfOtherLight();
