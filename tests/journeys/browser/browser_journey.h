@@ -1,6 +1,7 @@
 // The fixture for journeys through the browser's windows.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
@@ -70,6 +71,11 @@ protected:
         WaitForList(user);
     }
 
+    // Until a new picture may take the selection from the one that was clicked.
+    static void ForgetClick(User& user) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(3100);
+        user.WaitUntil([&] { return std::chrono::steady_clock::now() > end; });
+    }
     static void WaitForBack(User& user) {
         user.WaitUntil([] { return Form().IsCameraInUse() && GetApp()->GetImportWindow(); });
         user.WaitUntilIdle();

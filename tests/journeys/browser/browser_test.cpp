@@ -90,29 +90,34 @@ TEST_F(BrowserJourney, ACaptureThatComesWhileTheUserSelectsIsNotDeletedInsteadUn
         };
         const auto isSelected = [](int index) { return Browser().GetIconViewer()->IsIconSelected(index); };
 
-        ClickIcon(user, 0);
+        // A command that follows at once is for the picture that was clicked.
+        ClickIcon(user, 1);
         takeShotAtCamera(4);
-        EXPECT_TRUE(isSelected(3));
+        EXPECT_TRUE(isSelected(1) && !isSelected(3));
+        ClickIcon(user, 0);
+        ForgetClick(user);
+        takeShotAtCamera(5);
+        EXPECT_TRUE(isSelected(4) && !isSelected(0));
         // With Shift it would go without a question.
         user.Press(VK_DELETE, User::kShift);
         user.Click(user.Control(user.WaitForWindow("Recycle"), IDCANCEL));
 
         ClickIcon(user, 0);
         ClickIcon(user, 1, User::kControl);
-        takeShotAtCamera(5);
+        takeShotAtCamera(6);
         EXPECT_TRUE(isSelected(0) && isSelected(1));
-        EXPECT_FALSE(isSelected(3) || isSelected(4));
+        EXPECT_FALSE(isSelected(3) || isSelected(4) || isSelected(5));
 
         // The same with a dialog of the window.
         user.Click(user.Control(Browser(), "Modify..."));
         CWnd& dialog = user.WaitForWindow("Modify");
         back->PressShutter();
-        user.WaitUntil([] { return Flow().GetCurrentImageSpec().GetName() == "New 003.qvx"; });
+        user.WaitUntil([] { return Flow().GetCurrentImageSpec().GetName() == "New 004.qvx"; });
         user.WaitUntilIdle();
         user.Click(user.Control(dialog, IDCANCEL));
         user.WaitUntilIdle();
         EXPECT_TRUE(isSelected(0) && isSelected(1));
-        EXPECT_FALSE(isSelected(5));
+        EXPECT_FALSE(isSelected(6));
 
         ClickIcon(user, 2);
         user.Do([] {
@@ -133,7 +138,7 @@ TEST_F(BrowserJourney, ACaptureThatComesWhileTheUserSelectsIsNotDeletedInsteadUn
         ClickIcon(user, 2);
         user.Press(VK_DELETE, User::kShift);
         user.WaitUntilIdle();
-        EXPECT_THAT(Listed(), ElementsAre("a", "b", "New 001", "New 002", "New 003"));
+        EXPECT_THAT(Listed(), ElementsAre("a", "b", "New 001", "New 002", "New 003", "New 004"));
     });
 }
 
@@ -1006,6 +1011,7 @@ TEST_F(ClassPhotos, ASearchThatHidesTheNewShotLeavesNoOlderOneSelected) {
         user.Enter(user.Control(Browser(), kSearch), "Anna");
         ClickIcon(user, 0);
         EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 1);
+        ForgetClick(user);
         shoot("class/Ben 001.qvx");
         EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 0);
     });

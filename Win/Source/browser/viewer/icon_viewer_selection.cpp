@@ -101,7 +101,11 @@ bool CIconViewer::KeepsSelectionFromNewImage() {
     m_bSelectionInDoubt = active != AfxGetMainWnd();
     // The desktop's file dialog is none of the program's windows.
     const bool isUserHere = active || IsModalDialogOpen();
-    return isUserHere && m_bSelectionInDoubt && CountSelected() > 1;
+    // The user is about to do something with the picture that was clicked.
+    constexpr std::uint64_t timeForCommand = 3000;
+    const bool isJustClicked =
+        !m_lastClick.file.GetName().empty() && GetTickCount64() - m_lastClick.time < timeForCommand;
+    return isUserHere && m_bSelectionInDoubt && (CountSelected() > 1 || isJustClicked);
 }
 
 bool CIconViewer::IsSelectionInDoubt() const {
