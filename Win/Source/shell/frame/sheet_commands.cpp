@@ -1,4 +1,6 @@
 // The Setup and Preferences commands: what the main frame does around their sheets.
+#include <array>
+
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
@@ -154,6 +156,12 @@ private:
     ScannerTiming m_shown;
 };
 
+std::array<std::string, 3> GetDefaultProfiles() {
+    return {CColorManager::GetDefaultProfileName(kProfileRGB),
+            CColorManager::GetDefaultProfileName(kProfileCMYK),
+            CColorManager::GetDefaultProfileName(kProfileGray)};
+}
+
 void TakeOverPreferences(CPreviewWindow& form, bool searchDevices) {
     const CWaitCursor wait;
     const bool wasFitted = form.GetPreview()->IsFitted();
@@ -223,10 +231,16 @@ void CMainFrame::RunPreferencesSheet(CPreviewWindow& form) {
     const bool showedConsole = options.ShowLogMessageDialog;
     const bool showedParameters = options.ShowDebugWindow;
     if (result == IDOK && sheet.Store()) {
+        const std::array<std::string, 3> formerProfiles = GetDefaultProfiles();
         TakeOverPreferences(form, sheet.HasChangedDeviceSetting());
         times.WriteChanges(form);
         // The program may come to a sudden end.
         GetApp()->GetPreferences()->SavePreferences();
+        if (GetDefaultProfiles() != formerProfiles && form.GetThumbnailHandler()->GetImageCount() > 0)
+            ShowMessageBox(GetLocalizedString("The new default profile is for the picture that is shown and "
+                                              "for new ones. Captures that are already stored keep theirs.",
+                                              64526),
+                           MB_ICONINFORMATION);
     }
     if (showedConsole || options.ShowLogMessageDialog)
         ShowDebugConsole(options.ShowLogMessageDialog, static_cast<std::int32_t>(options.DebugMessageLevels));
