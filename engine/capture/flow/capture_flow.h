@@ -570,7 +570,7 @@ private:
     std::unique_ptr<CImageSetting> CopySettingsInUse() const;
     // `change` may return false to leave the file alone.
     bool ChangeStoredSettings(const CFileSpec& spec, const std::function<bool(CRawImageFile&)>& change);
-    std::unique_ptr<CImageSetting> MakeUnstoredSetting(CRawImageFile& image);
+    std::unique_ptr<CImageSetting> MakeShownSetting(CRawImageFile& image);
     static std::optional<PreviewImage> ReadStoredPreview(CRawImageFile& file);
     std::optional<PreviewImage> RenderPreviewImage(CRawImageFile& file, CImageCorrection& correction);
     bool SavePreviewAsTiff(CRawImageFile& file, const CImageSetting* setting, const PreviewImage& image,

@@ -342,7 +342,7 @@ bool CCaptureFlow::ValidateCrop(CRawImageFile& file, CImageDescription& descript
 }
 
 std::unique_ptr<CImageSetting> CCaptureFlow::CopySettingAsSeen(CRawImageFile& image) {
-    if (std::unique_ptr<CImageSetting> unstored = MakeUnstoredSetting(image)) return unstored;
+    if (std::unique_ptr<CImageSetting> shown = MakeShownSetting(image)) return shown;
     const CImageSetting* stored = image.GetCurrentSetting();
     return stored ? std::make_unique<CImageSetting>(*stored) : nullptr;
 }
@@ -430,10 +430,10 @@ bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& ta
     if (!file) return false;
     ValidateCrop(*file);
     const CRawImageFile::CTempOpen open(*file, CRawImageFile::kReadOnly);
-    const std::unique_ptr<CImageSetting> unstored = MakeUnstoredSetting(*file);
-    const CImageSetting* setting = unstored ? unstored.get() : file->GetCurrentSetting();
+    const std::unique_ptr<CImageSetting> shown = MakeShownSetting(*file);
+    const CImageSetting* setting = shown ? shown.get() : file->GetCurrentSetting();
     std::optional<PreviewImage> image;
-    if (unstored) image = RenderPreviewImage(*file, *unstored->GetCorrection());
+    if (shown) image = RenderPreviewImage(*file, *shown->GetCorrection());
     if (!image) image = ReadStoredPreview(*file);
     if (!image) return false;
     if (setting) {

@@ -254,8 +254,8 @@ void CCaptureFlow::StoreChangedSettingsIfPossible() {
                  GetCurrentImageSpec().GetName().c_str());
 }
 
-std::unique_ptr<CImageSetting> CCaptureFlow::MakeUnstoredSetting(CRawImageFile& image) {
-    return IsCurrentImage(image.GetFileSpec()) ? m_pShown->MakeUnstoredSetting(image) : nullptr;
+std::unique_ptr<CImageSetting> CCaptureFlow::MakeShownSetting(CRawImageFile& image) {
+    return IsCurrentImage(image.GetFileSpec()) ? m_pShown->MakeShownSetting(image) : nullptr;
 }
 
 void CCaptureFlow::SetChangesAside() {

@@ -166,8 +166,14 @@ bool CCaptureFlow::ShownPicture::StoreAllChanges() {
     return true;
 }
 
-std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::MakeUnstoredSetting(CRawImageFile& file) {
-    return CopyChanges() && IsInFile() ? MakeChangedSetting(file) : nullptr;
+std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::MakeShownSetting(CRawImageFile& file) {
+    if (!IsInFile()) return nullptr;
+    if (CopyChanges()) return MakeChangedSetting(file);
+    // The user may look at another one of the file's settings.
+    const CImageSetting* const shown = file.GetSetting(m_settingIndex);
+    const bool isOther = shown && m_settingIndex != file.GetCurrentIndex() && m_storedSetting &&
+                         LookTheSame(*shown, *m_storedSetting);
+    return isOther ? std::make_unique<CImageSetting>(*shown) : nullptr;
 }
 
 void CCaptureFlow::ShownPicture::SetChangesAside(bool isUserAsked) {

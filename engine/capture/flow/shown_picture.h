@@ -52,8 +52,9 @@ public:
 
     // The picture stays. False when there are changes that can't be written.
     [[nodiscard]] bool StoreChanges();
-    // As it would be in the file, which must be this picture's. Null when nothing is left to be stored.
-    std::unique_ptr<CImageSetting> MakeUnstoredSetting(CRawImageFile& file);
+    // The look on the screen, as it would be in the file, which must be this picture's. Null when it is the
+    // file's default one.
+    std::unique_ptr<CImageSetting> MakeShownSetting(CRawImageFile& file);
     // What was changed so far is not to be stored.
     void DropChanges();
 

@@ -484,6 +484,8 @@ TEST_F(Properties, AnotherLookInTheSetupListLeavesTheChangesInTheirOwn) {
         CRawImageFile file(InFolder("one.qvx"));
         ASSERT_EQ(file.GetSettingCount(), 3);
         EXPECT_TRUE(file.GetSetting(2)->GetDescription()->GetMirror());
+        // What is on the screen is saved.
+        EXPECT_FALSE(Flow().CopySettingAsSeen(file)->GetDescription()->GetMirror());
         user.Select(user.Control(Form(), kSetupCombo), file.GetSetting(2)->GetName());
         EXPECT_TRUE(GetImageDescription()->GetMirror());
 
