@@ -1101,17 +1101,19 @@ TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
         WaitForPicture(user);
         EXPECT_FALSE(Flow().IsFileShown());
         user.Enter(user.Control(Browser(), kSearch), "");
-        // While a command asks, its selection stays.
-        ClickIcon(user, 2);
+        // A command is for what the search leaves of the selection.
+        ClickIcon(user, 1);
+        ClickIcon(user, 2, User::kControl);
         user.Click(user.Control(Browser(), kSearch));
         user.Type("plum");
-        user.Press('M', User::kControl | User::kShift);
-        CWnd& question = user.WaitForWindow("Modify");
-        user.WaitUntilIdle();
-        EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 1);
-        user.Click(user.Control(question, IDCANCEL));
-        user.WaitUntilIdle();
+        user.Click(user.Control(Browser(), "Approve"));
         EXPECT_THAT(Listed(), ElementsAre("plum"));
+        EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 1);
+        user.Enter(user.Control(Browser(), kSearch), "");
+        EXPECT_FALSE(CRawImageFile(InFolder("pear.qvx")).IsApproved());
+        EXPECT_THAT(Listed(), ElementsAre("plum", "apple", "pear"));
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Approve"));
         // Without one it is for what the search leaves.
         user.Click(user.Control(Browser(), kSearch));
         user.Press('A', User::kControl);

@@ -173,6 +173,8 @@ void CIconWindow::OnMenuCommand(UINT id) {
 void CIconWindow::RunCommand(UINT id) try {
     CThumbnailHandlerPC* handler = GetThumbnailHandler();
     if (!handler || !handler->GetCaptureFlow() || IsAppQuitting() || CBusyLock::IsBusy()) return;
+    // A text that was typed last hides pictures, which are not meant then. One that is to be looked at is.
+    if (id != kShow && id != kProperties) ApplySearch();
     if (WorksOnFiles(id) && m_viewer->RefuseReplacedSelection()) return;
     switch (id) {
         case kProperties:
@@ -202,8 +204,6 @@ void CIconWindow::RunCommand(UINT id) try {
 
 void CIconWindow::RunLongCommand(UINT id) {
     const CPreverveZOrder guard(*this);
-    // A text that was typed last hides pictures, and without a selection the rest is meant.
-    if (id == kDelete || id == kPrintAll || (id == kModify && m_viewer->CountSelected() == 0)) ApplySearch();
     switch (id) {
         case kUpdate:
             return m_viewer->Refresh();
