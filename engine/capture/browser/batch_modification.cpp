@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <set>
 
+#include "common/scoped_value.h"
 #include "engine/camera/camera.h"
 #include "engine/capture/browser/late_progress.h"
 #include "engine/capture/browser/rename_order.h"
@@ -106,6 +107,17 @@ CFileSpec FindFreeFile(CFileSpec file, std::string name,
     return file;
 }
 
+// They differ in more than their number: a caption that repeats such a name may be the only place that has
+// it.
+bool HaveNamesOfTheirOwn(std::span<const CFileSpec> files) {
+    std::set<std::string> names;
+    for (const CFileSpec& file : files) {
+        const std::string name = file.GetDisplayName(false);
+        names.insert(name.substr(0, name.find_last_not_of("0123456789 ") + 1));
+    }
+    return names.size() > 1;
+}
+
 // The back has room for a few only, and a run over many pictures takes minutes.
 bool HasShotOfCamera(const CCaptureFlow& flow) {
     return flow.IsCameraReady() && flow.GetCamera()->HasPictureOfCamera();
@@ -122,6 +134,7 @@ public:
 
     Outcome Run(std::span<const CFileSpec> files) {
         const std::vector<CFileSpec> all(files.begin(), files.end());
+        const ScopedValue keepNames(m_model.m_keepsNamesInCaptions, HaveNamesOfTheirOwn(files));
         if (m_options.m_bRename && !files.empty()) {
             if (const ModifyResult result = TryRenamingBeside(files.front()); result != ModifyResult::kOK)
                 return {result, all};
@@ -295,9 +308,10 @@ private:
         const CropFractions own = GetCropInUse(file);
         const bool staysWhole =
             !m_options.m_bKeepCrop && !IsCrop(own) && (m_options.m_bKeepWhole || m_options.m_bKeepOwnSizes);
-        const bool keepsCrop = m_options.m_bKeepCrop || staysWhole ||
-                               (m_options.m_bKeepOwnCrops && HasOtherCrop(own, m_options.m_Crop));
         const CImageDescription* inUse = FindDescriptionInUse(file);
+        const bool hasOwn =
+            inUse && HasOtherCropOrSize(own, inUse->GetZoom(), m_options.m_Crop, description.GetZoom());
+        const bool keepsCrop = m_options.m_bKeepCrop || staysWhole || (m_options.m_bKeepOwnCrops && hasOwn);
         // The size that it was given belongs to a crop. A setup with a size gives that one, also to those
         // without.
         const bool keepsSize = inUse && (HasChosenSizeOf(description, *inUse) ||
@@ -526,6 +540,7 @@ bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& new
 
 bool CThumbnailHandler::FollowNameInCaption(CRawImageFile& file, const std::string& formerBaseName,
                                             const std::string& newName) const {
+    if (m_keepsNamesInCaptions) return false;
     const std::string caption = file.GetIPTCTag(CTagIPTC::kCaption).GetText();
     const auto earlier = m_formerNameCaptions.find(file.GetFileSpec().GetFullPath());
     const bool isEarlierName = earlier != m_formerNameCaptions.end() && caption == earlier->second;
@@ -539,6 +554,7 @@ bool CThumbnailHandler::FollowNameInCaption(CRawImageFile& file, const std::stri
 void CThumbnailHandler::KeepNameInCaption(const CFileSpec& from, const CFileSpec& to) {
     const auto earlier = m_formerNameCaptions.extract(from.GetFullPath());
     m_formerNameCaptions.erase(to.GetFullPath());
+    if (m_keepsNamesInCaptions) return;
     const CRawImageFile* const listed = FindImage(to);
     const std::string caption = listed ? listed->GetIPTCTag(CTagIPTC::kCaption).GetText() : "";
     if (caption == from.GetDisplayName(false) || (earlier && caption == earlier.mapped()))

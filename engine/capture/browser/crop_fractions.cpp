@@ -85,6 +85,15 @@ bool HasOtherCrop(const CropFractions& own, const CropFractions& other) {
            (AreTakenAlike(own, other) || !IsSamePart(asSeen(own), asSeen(other)));
 }
 
+bool HasOtherCropOrSize(const CropFractions& own, float ownZoom, const CropFractions& other,
+                        float otherZoom) {
+    const double ownSize = std::max(own.imageWidth, own.imageHeight) * ownZoom;
+    const double otherSize = std::max(other.imageWidth, other.imageHeight) * otherZoom;
+    const bool isSizeKnown = ownSize > 0 && otherSize > 0;
+    return HasOtherCrop(own, other) ||
+           (IsCrop(own) && isSizeKnown && std::abs(ownSize - otherSize) > kRounding * ownSize);
+}
+
 CropFractions AdoptCrop(const CropFractions& own, const CropFractions& other) {
     if (!IsCrop(own) || !IsSamePart(own.onSensor, other.onSensor)) return other;
     // The output size is still that of the other image.

@@ -29,6 +29,8 @@ struct CropFractions {
 bool IsCrop(const CropFractions& crop);
 // Whether an image is cropped, and the other one's crop would be another part of it.
 bool HasOtherCrop(const CropFractions& own, const CropFractions& other);
+// The same for the size that the crop is scaled to.
+bool HasOtherCropOrSize(const CropFractions& own, float ownZoom, const CropFractions& other, float otherZoom);
 // The other image's crop for this one. Odd and even pages are turned in opposite ways, but lie in one place:
 // such an image keeps its own.
 CropFractions AdoptCrop(const CropFractions& own, const CropFractions& other);

@@ -385,6 +385,8 @@ private:
     // By the path: the captions that were the file's name until it was renamed. Another program that renames
     // it leaves the caption as it was.
     std::map<std::string, std::string> m_formerNameCaptions;
+    // While many are renamed that have different names.
+    bool m_keepsNamesInCaptions = false;
     OwnedImages m_FullList;
     std::vector<CRawImageFile*> m_VisibleList;
     std::deque<CRawImageFile*> m_WorkList;

@@ -126,10 +126,9 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
         EXPECT_EQ(Folder().CountSelected(), 2);
         EXPECT_EQ(ReadFile(HostInFolder("B_x 0008.qvx")), "not listed");
         EXPECT_TRUE(ReadFile(HostInFolder("c.qvx")) == untouched);
-        EXPECT_EQ(CRawImageFile(InFolder("B_x 0007.qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText(),
-                  "B_x 0007");
-        EXPECT_EQ(CRawImageFile(InFolder("B_x 0008a.qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText(),
-                  "B_x 0008a");
+        // Names of their own are nowhere else.
+        EXPECT_EQ(CRawImageFile(InFolder("B_x 0007.qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText(), "a");
+        EXPECT_EQ(CRawImageFile(InFolder("B_x 0008a.qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText(), "b");
         EXPECT_THAT(user.MainWindow().GetWindowText().String(), HasSubstr("B_x 0007"));
         for (const char* name : {"B_x 0007.qvx", "B_x 0008a.qvx"}) {
             CRawImageFile file(InFolder(name));
@@ -220,7 +219,7 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
             CWnd& dialog = GiveSetting(user, {"a.qvx", "b.qvx"});
             user.Select(user.Control(dialog, 2070), "Current");
             user.ExpectBox("without a crop: 1.", answer);
-            user.ExpectBox("another crop of their own: 1.", answer);
+            user.ExpectBox("another crop or output size of their own: 1.", answer);
             user.Click(user.Control(dialog, IDOK));
             WaitForTasks(user);
             EXPECT_EQ(CRawImageFile(InFolder("b.qvx")).GetCurrentSetting()->GetCorrection()->GetBrightness(),
@@ -236,10 +235,10 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
         GetImageDescription()->SetZoom(31);
         CWnd& dialog = GiveSetting(user, {"a.qvx", "b.qvx"});
         user.Select(user.Control(dialog, 2070), "Current");
-        user.ExpectBox("another crop of their own: 1.", IDNO);
+        user.ExpectBox("another crop or output size of their own: 2.", IDNO);
         user.Click(user.Control(dialog, IDOK));
         WaitForTasks(user);
-        EXPECT_EQ(getZoom("a.qvx"), 31) << "its crop is the same";
+        EXPECT_EQ(getZoom("a.qvx"), 46) << "though its crop is the same";
         EXPECT_NE(getZoom("b.qvx"), 31);
     });
 }

@@ -31,9 +31,10 @@ namespace {
 bool WantsCropForAll(int croppedCount) {
     return croppedCount == 0 ||
            ShowMessageBox(
-               FormatText(GetLocalizedString("Pictures with another crop of their own: %i. Do you want to "
-                                             "replace it by the crop and output size of the shown picture?",
-                                             62231),
+               FormatText(GetLocalizedString(
+                              "Pictures with another crop or output size of their own: %i. Do you want to "
+                              "replace it by that of the shown picture?",
+                              62231),
                           {croppedCount}),
                MB_YESNO | MB_DEFBUTTON2 | MB_ICONWARNING) == IDYES;
 }
@@ -124,11 +125,12 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
         return !isSelection && image && !image->GetCaptureDate().IsLess(opened);
     });
     if (options.m_bApplySetting && !options.m_pSettingSource) options.m_Crop = inUse.crop;
+    const CImageSetting& given = options.m_pSettingSource ? *options.m_pSettingSource : *inUse.settings;
     const bool givesCrop = options.GivesDefaultSetting() && !options.m_bKeepCrop;
-    const CropCounts crops = givesCrop ? CountCrops(files, options.m_Crop) : CropCounts();
+    const CropCounts crops =
+        givesCrop ? CountCrops(files, options.m_Crop, given.GetDescription()->GetZoom()) : CropCounts();
     options.m_bKeepWhole = !WantsCropForWholeOnes(crops.whole);
     options.m_bKeepOwnCrops = !WantsCropForAll(crops.other);
-    const CImageSetting& given = options.m_pSettingSource ? *options.m_pSettingSource : *inUse.settings;
     const char* const sizeQuestion =
         options.m_bKeepCrop
             ? GetLocalizedString(
@@ -163,15 +165,16 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     return true;
 }
 
-auto CThumbnailHandlerPC::CountCrops(std::span<const CFileSpec> files, const CropFractions& crop)
+auto CThumbnailHandlerPC::CountCrops(std::span<const CFileSpec> files, const CropFractions& crop, float zoom)
     -> CropCounts {
     CropCounts counts;
     for (const CFileSpec& spec : files) {
         CRawImageFile* file = GetCaptureFlow()->IsCurrentImage(spec) ? nullptr : FindImage(spec);
         const CImageSetting* setting = file ? file->GetCurrentSetting() : nullptr;
         if (!setting) continue;
-        const CropFractions own = GetCropFractions(*setting->GetDescription(), *file);
-        if (HasOtherCrop(own, crop)) ++counts.other;
+        const CImageDescription& description = *setting->GetDescription();
+        const CropFractions own = GetCropFractions(description, *file);
+        if (HasOtherCropOrSize(own, description.GetZoom(), crop, zoom)) ++counts.other;
         if (IsCrop(crop) && !IsCrop(own)) ++counts.whole;
     }
     return counts;
