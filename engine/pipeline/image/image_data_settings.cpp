@@ -27,7 +27,9 @@ bool IsFrameValid(FrameId id) {
 void ResolveProfiles(CColorServices* colorManager, CImageCorrection& correction) {
     if (!colorManager) return;
     const auto resolve = [colorManager](const CFileSpec& profile, ProfileKind kind) {
-        return colorManager->ResolveProfileKey(profile, kind);
+        const CFileSpec resolved = colorManager->ResolveProfileKey(profile, kind);
+        // None at all would be the user's choice. A default one whose file is missing is still asked for.
+        return kind != kProfileInput && resolved.GetName().empty() ? profile : resolved;
     };
     correction.SetInputProfile(resolve(correction.GetInputProfile(), kProfileInput));
     correction.SetRGBProfile(resolve(correction.GetRGBProfile(), kProfileRGB));

@@ -1767,15 +1767,18 @@ TEST_F(CameraJourney, ScannerAndBackKeepTheirOwnSetupAndCorrections) {
 TEST_F(CameraJourney, ANewDefaultProfileIsTheShownPicturesAndTheNextOnes) {
     Run([](User& user) {
         WaitForBack(user);
+        const auto setDefault = [&](const char* name) {
+            user.Do([name] {
+                CFileSpec profile;
+                profile.SetName(name);
+                GetApp()->GetPreferences()->SetDefaultOutProfile(kProfileRGB, profile);
+                Form().ApplyDefaultProfiles();
+            });
+        };
         Press(user, kCaptureButton);
         Press(user, kCaptureButton);
         const CFileSpec shown = Flow().GetCurrentImageSpec();
-        user.Do([] {
-            CFileSpec profile;
-            profile.SetName("sRGB Profile.icc");
-            GetApp()->GetPreferences()->SetDefaultOutProfile(kProfileRGB, profile);
-            Form().ApplyDefaultProfiles();
-        });
+        setDefault("sRGB Profile.icc");
         Press(user, kPreviousImage);
         const auto getProfile = [](const CImageCorrection& correction) {
             return correction.GetRGBProfile().GetName();
@@ -1785,6 +1788,12 @@ TEST_F(CameraJourney, ANewDefaultProfileIsTheShownPicturesAndTheNextOnes) {
         EXPECT_NE(getProfile(*GetImageCorrection()), "sRGB Profile.icc");
         Press(user, kCaptureButton);
         EXPECT_EQ(getProfile(*GetImageCorrection()), kDefaultRGBKey);
+
+        // No profile at all would be the user's choice.
+        setDefault("Removed.icc");
+        Press(user, kCaptureButton);
+        CRawImageFile withoutProfile(Flow().GetCurrentImageSpec());
+        EXPECT_EQ(getProfile(*withoutProfile.GetCurrentSetting()->GetCorrection()), kDefaultRGBKey);
     });
 }
 
