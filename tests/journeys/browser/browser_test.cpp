@@ -338,6 +338,13 @@ TEST_F(BrowserJourney, WhoSortsBetweenTwoNamesGoesOnWithTheNextName) {
         user.DoubleClick(name);
         user.Type("Ben Lund");
         EXPECT_EQ(name.GetWindowText(), "Ben Lund");
+        // A click into the field is for another name, a second one for a letter.
+        ClickIcon(user, 0);
+        user.Click(name);
+        user.Type("Max Amn");
+        user.Click(name, CPoint(name.GetClientRect().right - 3, name.GetClientRect().CenterPoint().y));
+        user.Press(VK_BACK);
+        EXPECT_EQ(name.GetWindowText(), "Max Am");
     });
 }
 

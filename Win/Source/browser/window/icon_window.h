@@ -5,10 +5,12 @@
 // images inside a camera back, or a folder of such images, as on a memory card.
 
 #include <memory>
+#include <utility>
 
 #include "Win/Source/browser/window/icon_info_tip.h"
 #include "Win/Source/browser/window/location_combo_box.h"
 #include "Win/Source/framework/controls/accel_aware_edit.h"
+#include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/tools/tool_window.h"
 
 class CIconViewer;
@@ -27,6 +29,19 @@ protected:
         m_leftFor = winner ? winner->m_hWnd : nullptr;
         CWordsEdit::OnKillFocus(winner);
     }
+    // Who clicks into the field, or has it read a barcode then, means another name. The next click sets the
+    // caret.
+    void OnSetFocus(CWnd* loser) override {
+        m_isClickedInto = IsMouseButtonDown();
+        CWordsEdit::OnSetFocus(loser);
+    }
+    void OnLButtonUp(UINT flags, CPoint point) override {
+        CWordsEdit::OnLButtonUp(flags, point);
+        int start = 0;
+        int end = 0;
+        GetSel(start, end);
+        if (std::exchange(m_isClickedInto, false) && start == end) SetSel(0, -1);
+    }
     // Not one word: the next name takes the place of the whole one.
     void OnLButtonDblClk(UINT flags, CPoint point) override {
         CWordsEdit::OnLButtonDblClk(flags, point);
@@ -35,6 +50,7 @@ protected:
 
 private:
     HWND m_leftFor = nullptr;
+    bool m_isClickedInto = false;
 };
 
 class CIconWindow : public CToolWindow {
