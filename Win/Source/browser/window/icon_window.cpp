@@ -1,6 +1,7 @@
 #include "Win/Source/browser/window/icon_window.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
@@ -17,6 +18,7 @@
 #include "Win/Source/preview/tools/crop_mask_option_dialog.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/commands/command_ids.h"
+#include "common/clock.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
@@ -45,6 +47,26 @@ constexpr std::uint16_t kCropFramesIcon = 245;
 constexpr COLORREF kWarningRed = RGB(255, 96, 84);
 
 }  // namespace
+
+void CEditIconWindow::OnSetFocus(CWnd* loser) {
+    m_hasKeysSince = GetTickCount64();
+    CWordsEdit::OnSetFocus(loser);
+}
+
+void CEditIconWindow::OnLButtonDown(UINT flags, CPoint point) {
+    // Qt gives the field the keys right before it tells of the press.
+    constexpr std::uint64_t longestWay = 200;
+    m_isClickedInto = GetTickCount64() - std::exchange(m_hasKeysSince, 0) < longestWay;
+    CWordsEdit::OnLButtonDown(flags, point);
+}
+
+void CEditIconWindow::OnLButtonUp(UINT flags, CPoint point) {
+    CWordsEdit::OnLButtonUp(flags, point);
+    int start = 0;
+    int end = 0;
+    GetSel(start, end);
+    if (std::exchange(m_isClickedInto, false) && start == end) SetSel(0, -1);
+}
 
 CIconWindow::CIconWindow(CToolManager* toolManager, CPreview* preview, ToolKind kind)
     : CToolWindow(toolManager, preview, kind),

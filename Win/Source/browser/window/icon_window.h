@@ -4,13 +4,12 @@
 // owns two. The Thumbnails window shows the folder that new captures go to; the Import window shows the
 // images inside a camera back, or a folder of such images, as on a memory card.
 
+#include <cstdint>
 #include <memory>
-#include <utility>
 
 #include "Win/Source/browser/window/icon_info_tip.h"
 #include "Win/Source/browser/window/location_combo_box.h"
 #include "Win/Source/framework/controls/accel_aware_edit.h"
-#include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/tools/tool_window.h"
 
 class CIconViewer;
@@ -31,17 +30,9 @@ protected:
     }
     // Who clicks into the field, or has it read a barcode then, means another name. The next click sets the
     // caret.
-    void OnSetFocus(CWnd* loser) override {
-        m_isClickedInto = IsMouseButtonDown();
-        CWordsEdit::OnSetFocus(loser);
-    }
-    void OnLButtonUp(UINT flags, CPoint point) override {
-        CWordsEdit::OnLButtonUp(flags, point);
-        int start = 0;
-        int end = 0;
-        GetSel(start, end);
-        if (std::exchange(m_isClickedInto, false) && start == end) SetSel(0, -1);
-    }
+    void OnSetFocus(CWnd* loser) override;
+    void OnLButtonDown(UINT flags, CPoint point) override;
+    void OnLButtonUp(UINT flags, CPoint point) override;
     // Not one word: the next name takes the place of the whole one.
     void OnLButtonDblClk(UINT flags, CPoint point) override {
         CWordsEdit::OnLButtonDblClk(flags, point);
@@ -50,6 +41,7 @@ protected:
 
 private:
     HWND m_leftFor = nullptr;
+    std::uint64_t m_hasKeysSince = 0;
     bool m_isClickedInto = false;
 };
 
