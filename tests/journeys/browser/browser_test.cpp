@@ -1131,6 +1131,11 @@ TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
         user.Click(user.Control(all, IDCANCEL));
         user.Enter(user.Control(Browser(), kSearch), "");
 
+        user.Enter(user.Control(Browser(), kSearch), "pl");
+        ChooseFolder(user, MakeFolder("next card", {"kiwi"}));
+        EXPECT_THAT(Listed(), ElementsAre("kiwi")) << "the search is over";
+        ChooseFolder(user, InHome("day") + "\\");
+
         user.Select(user.Control(Browser(), Viewer::kSizeCombo), "Medium");
         user.Enter(user.Control(Browser(), kNameField), "Fruit");
     });

@@ -99,6 +99,11 @@ void CIconWindow::SwitchToFolder(const CString& folder, bool force) {
         return m_viewer->Refresh();
     }
     GetThumbnailHandler()->DeleteTasks();
+    if (folder != GetCurrentFolder()) {
+        // The next card would look empty.
+        m_searchEdit.SetWindowText("");
+        GetThumbnailHandler()->SetFilterText("");
+    }
     m_viewer->SetLocation(ToFolderSpec(folder), true);
     m_viewer->Invalidate();
     FillLocationCombo();
