@@ -161,6 +161,9 @@ void CScanQvxWindow::LoadLayout() {
         for (int group = 0; group < kButtonsGroup; ++group)
             GetDisclosureManager()->SetGroupExpanded(
                 group, links.GetString(kSection, kGroups[group].key, "0") == "1");
+        // The next film would get fewer pixels unseen.
+        if (GetPreferences().GetQvxDPIResize() != 100)
+            GetDisclosureManager()->SetGroupExpanded(kSizeGroup, true);
     }
     kPosition.Restore(*this);
 }
