@@ -72,11 +72,10 @@ struct ParsedPath {
         if (name.empty() || name == ".") return;
         // The server and the share of a network path are its root.
         const std::size_t kept = root == Root::Network ? 2 : 0;
-        if (name != "..")
-            names.emplace_back(name);
-        else if (names.size() > kept && names.back() != "..")
+        const bool isParent = name == "..";
+        if (isParent && names.size() > kept && names.back() != "..")
             names.pop_back();
-        else if (root == Root::None)
+        else if (!isParent || root == Root::None)
             names.emplace_back(name);
     }
 

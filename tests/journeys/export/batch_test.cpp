@@ -229,6 +229,12 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
             EXPECT_NEAR(getWidth("a.qvx"), answer == IDNO ? whole : 7 * own / 3, 0.02 * own);
             EXPECT_EQ(getZoom("a.qvx"), answer == IDNO ? 100 : 46);
         }
+        // Now there is nothing to ask.
+        CWnd& again = GiveSetting(user, {"a.qvx", "b.qvx"});
+        user.Select(user.Control(again, 2070), "Current");
+        user.Click(user.Control(again, IDOK));
+        WaitForTasks(user);
+
         Crop(user, "b.qvx", 0.5);
         user.Do([] { Form().ShowImage(InFolder("c.qvx")); });
         WaitForPicture(user);

@@ -2,9 +2,8 @@
 // picture, except that
 // - a crop, with the size that it is scaled to, is for the back that has taken the picture,
 // - the next picture lies as the last one of its back did, and upright after one of another back,
-// - a film scan, a TIFF file or a slide show, whose pictures nobody has chosen, hands on nothing: the
-// camera's
-//   own settings come back.
+// - a film scan and a TIFF file hand on nothing, nor does a slide show, whose pictures nobody has chosen: the
+//   camera's own settings come back.
 #pragma once
 
 class CPreviewWindow;

@@ -52,7 +52,7 @@ bool CSlideShow::Show(std::int32_t index, UINT key, bool carrySettingsOver) {
     const ScopedValue stepping(m_isStepping, true);
     if (m_isFullScreen && index == -1) index = FindSlideAfterCapture(key);
     const bool isShown = m_form.StepImage(index, key, carrySettingsOver);
-    m_slide = m_form.GetCaptureFlow()->GetCurrentImageSpec();
+    if (const CCaptureFlowPC* flow = m_form.GetCaptureFlow()) m_slide = flow->GetCurrentImageSpec();
     return isShown;
 }
 
