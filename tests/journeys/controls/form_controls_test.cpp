@@ -82,6 +82,10 @@ TEST_F(FormControls, ShowTheOutputSizeInEachUnit) {
         EXPECT_EQ(Text(kWidthUnit), "pix.");
         Enter(user, kWidth, "1200");
         EXPECT_THAT(Size(), ElementsAre("1200", "600", "200", "600", "1.37"));
+        Enter(user, kWidth, "50.8 mm");
+        EXPECT_EQ(Text(kWidth), "1200");
+        Enter(user, kWidth, "4\"");
+        EXPECT_EQ(Text(kWidth), "2400");
         Enter(user, kZoom, "33.3");
         EXPECT_THAT(Size(), ElementsAre("200", "100", "33", "600", "0.04"));
     });

@@ -51,7 +51,7 @@ void COutputSizeFields::Commit(OutputField field, const CString& text) {
     switch (field) {
         case OutputField::Height:
         case OutputField::Width:
-            CommitLength(field, number);
+            CommitLength(field, ReadLength(text));
             break;
         case OutputField::Zoom:
             CommitZoom(number);
@@ -61,6 +61,26 @@ void COutputSizeFields::Commit(OutputField field, const CString& text) {
             break;
     }
     if (!IsAppQuitting()) UpdateOutputSize();
+}
+
+// In the field's unit, whichever unit the user has typed behind the number.
+float COutputSizeFields::ReadLength(const CString& text) {
+    const struct {
+        const char* name;
+        double centimetres;
+    } units[] = {
+        {"mm", 0.1},
+        {"cm", 1},
+        {"in", kCentimetresPerInch},
+        {"inch", kCentimetresPerInch},
+        {"\"", kCentimetresPerInch},
+        {"px", kCentimetresPerInch / std::max<int>(GetImageDescription()->GetResolution(), 1)},
+    };
+    const float number = ReadFieldNumber(text);
+    const std::string typed = CString(text).MakeLower().String();
+    for (const auto& [name, centimetres] : units)
+        if (typed.ends_with(name)) return static_cast<float>(number * centimetres / ToCentimetres(1));
+    return number;
 }
 
 void COutputSizeFields::ShowLimitMessage(const CString& text) {

@@ -73,6 +73,7 @@ private:
     static Unit GetUnit();
     // At the current resolution.
     static float ToCentimetres(float length);
+    static float ReadLength(const CString& text);
     // The smallest change of a width or height that the fields show.
     static float GetLengthStep() { return GetUnit() == Unit::Pixels ? 1 : 0.01f; }
 
