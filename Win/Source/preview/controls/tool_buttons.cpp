@@ -6,6 +6,7 @@
 #include "Win/Source/preview/layout/panel_layout.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "common/clock.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
 
@@ -41,8 +42,14 @@ CWnd* CToolButtons::GetControl(ToolButton button) const {
 bool CToolButtons::OnClicked(UINT controlId) {
     const Entry* entry = std::ranges::find(kEntries, controlId, &Entry::control);
     if (entry == std::end(kEntries)) return false;
-    RunCommand(entry->button);
+    // The second half of a double click would close what the first one has opened.
+    constexpr std::uint64_t doubleClickTime = 400;
+    const bool isSecondHalf =
+        m_lastClicked == controlId && GetTickCount64() - m_lastClickTime < doubleClickTime;
+    if (!isSecondHalf) RunCommand(entry->button);
     if (IsAppQuitting()) return true;
+    m_lastClicked = isSecondHalf ? 0 : controlId;
+    m_lastClickTime = GetTickCount64();
     // The click has switched the button, also when the command was refused.
     const CToolWindows& windows = GetApp()->GetToolWindows();
     const ToolWindowEntry* window = windows.FindCommand(entry->command);

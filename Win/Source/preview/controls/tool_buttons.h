@@ -2,6 +2,8 @@
 
 // The form's buttons that open and close other windows. Each stands for a command of the main menu.
 
+#include <cstdint>
+
 #include "platform/window/window.h"
 
 class CPanelLayout;
@@ -42,4 +44,6 @@ private:
 
     CWnd& m_form;
     CPanelLayout& m_layout;
+    UINT m_lastClicked = 0;
+    std::uint64_t m_lastClickTime = 0;
 };
