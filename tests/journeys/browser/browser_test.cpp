@@ -345,6 +345,11 @@ TEST_F(BrowserJourney, WhoSortsBetweenTwoNamesGoesOnWithTheNextName) {
         user.Click(name, CPoint(name.GetClientRect().right - 3, name.GetClientRect().CenterPoint().y));
         user.Press(VK_BACK);
         EXPECT_EQ(name.GetWindowText(), "Max Am");
+        user.Press(VK_RETURN);
+        ForgetClick(user);
+        user.Click(name);
+        user.Type("Ida Ros");
+        EXPECT_EQ(name.GetWindowText(), "Ida Ros");
     });
 }
 

@@ -56,7 +56,10 @@ void CEditIconWindow::OnSetFocus(CWnd* loser) {
 void CEditIconWindow::OnLButtonDown(UINT flags, CPoint point) {
     // Qt gives the field the keys right before it tells of the press.
     constexpr std::uint64_t longestWay = 200;
-    m_isClickedInto = GetTickCount64() - std::exchange(m_hasKeysSince, 0) < longestWay;
+    const bool hasJustGotKeys = GetTickCount64() - std::exchange(m_hasKeysSince, 0) < longestWay;
+    // After Return, for example.
+    const bool wasWholeByClick = std::exchange(m_isWholeByClick, false);
+    m_isClickedInto = hasJustGotKeys || (IsWholeSelected() && !wasWholeByClick);
     CWordsEdit::OnLButtonDown(flags, point);
 }
 
@@ -65,7 +68,21 @@ void CEditIconWindow::OnLButtonUp(UINT flags, CPoint point) {
     int start = 0;
     int end = 0;
     GetSel(start, end);
-    if (std::exchange(m_isClickedInto, false) && start == end) SetSel(0, -1);
+    if (!std::exchange(m_isClickedInto, false) || start != end) return;
+    SetSel(0, -1);
+    m_isWholeByClick = true;
+}
+
+void CEditIconWindow::OnChar(UINT character, UINT repeatCount, UINT flags) {
+    m_isWholeByClick = false;
+    CWordsEdit::OnChar(character, repeatCount, flags);
+}
+
+bool CEditIconWindow::IsWholeSelected() const {
+    int start = 0;
+    int end = 0;
+    GetSel(start, end);
+    return start == 0 && end > 0 && end == GetWindowText().GetLength();
 }
 
 CIconWindow::CIconWindow(CToolManager* toolManager, CPreview* preview, ToolKind kind)

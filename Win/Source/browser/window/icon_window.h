@@ -28,11 +28,12 @@ protected:
         m_leftFor = winner ? winner->m_hWnd : nullptr;
         CWordsEdit::OnKillFocus(winner);
     }
-    // Who clicks into the field, or has it read a barcode then, means another name. The next click sets the
-    // caret.
+    // Who clicks into the field, or has it read a barcode then, means another name, also when all of it is
+    // selected already. The next click sets the caret.
     void OnSetFocus(CWnd* loser) override;
     void OnLButtonDown(UINT flags, CPoint point) override;
     void OnLButtonUp(UINT flags, CPoint point) override;
+    void OnChar(UINT character, UINT repeatCount, UINT flags) override;
     // Not one word: the next name takes the place of the whole one.
     void OnLButtonDblClk(UINT flags, CPoint point) override {
         CWordsEdit::OnLButtonDblClk(flags, point);
@@ -40,9 +41,12 @@ protected:
     }
 
 private:
+    bool IsWholeSelected() const;
+
     HWND m_leftFor = nullptr;
     std::uint64_t m_hasKeysSince = 0;
     bool m_isClickedInto = false;
+    bool m_isWholeByClick = false;
 };
 
 class CIconWindow : public CToolWindow {
