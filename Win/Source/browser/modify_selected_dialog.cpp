@@ -10,6 +10,7 @@
 #include "Win/Source/framework/windows/stored_position.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/setup_list.h"
+#include "common/scope_exit.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/application/application_services.h"
@@ -98,11 +99,11 @@ enum ProcessingEntry : int { kUnprocessEntry, kProcessEntry };
 }  // namespace
 
 bool RunModifySelectedDialog(CWnd* parent, CThumbnailHandler* handler, CThumbnailJobOptions& options,
-                             const std::array<float, 3>& shownGains) {
+                             const std::array<float, 3>& shownGains, bool offersCameraSetups) {
     const CApp* app = GetApp();
     if (!handler || !app || !app->GetPreferences()) return false;
     CNewModifySelectedDialog dialog(
-        {*handler, options, *app->GetPreferences(), app->GetSetups(), shownGains[0] != 0}, parent);
+        {*handler, options, *app->GetPreferences(), app->GetSetups(), shownGains[0] != 0, offersCameraSetups}, parent);
     return DoModalWithAppDisabled(&dialog) == IDOK;
 }
 
@@ -136,8 +137,13 @@ bool CNewModifySelectedDialog::OnInitDialog() {
     InitIDTypes();
     CDisclosureWindow::OnInitDialog();
     m_settingSource.AddString(GetLocalizedString("Current", 44154));
-    FillSetupComboBox(&m_settingSource, m_context.setups, false);
-    ReadListedSettings();
+    if (CSetupHandler* const setups = m_context.setups) {
+        const bool wereCameras = setups->SwitchList(m_context.offersCameraSetups);
+        const ScopeExit switchBack([&] { setups->SwitchList(wereCameras); });
+        setups->ReadSetupList();
+        FillSetupComboBox(&m_settingSource, setups, false);
+        ReadListedSettings();
+    }
     FillNeutralizationList();
     ShowOptions();
     ShowSettingAndPreset();

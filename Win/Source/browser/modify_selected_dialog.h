@@ -23,7 +23,7 @@ struct CThumbnailJobOptions;
 // options and changes no file. The shown image can be the source of a neutralization when the first of its
 // gains is not 0. True when the user confirmed.
 bool RunModifySelectedDialog(CWnd* parent, CThumbnailHandler* handler, CThumbnailJobOptions& options,
-                             const std::array<float, 3>& shownGains);
+                             const std::array<float, 3>& shownGains, bool offersCameraSetups);
 
 class CNewModifySelectedDialog : public CDisclosureWindow<CDialog>, private CIDTypeMap {
 public:
@@ -34,6 +34,7 @@ public:
         CPreferencesPC& preferences;
         CSetupHandler* setups;
         bool shownImageHasGains;
+        bool offersCameraSetups = false;
     };
 
     CNewModifySelectedDialog(const Context& context, CWnd* parent);

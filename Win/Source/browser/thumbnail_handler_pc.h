@@ -150,6 +150,7 @@ private:
         int other = 0;
         int whole = 0;
     };
+    bool AreForCameraSetups(std::span<const CFileSpec> files) const;
     CropCounts CountCrops(std::span<const CFileSpec> files, const CropFractions& crop, float zoom);
     // Those whose output size a setup, or that of the shown picture, would replace. An untouched picture gets
     // the size of a setup without a question.

@@ -940,6 +940,29 @@ TEST_F(CameraJourney, AFailedCaptureAndALookAtAnotherPictureLeaveCropAndRotation
     });
 }
 
+TEST_F(CameraJourney, ModifyOffersTheSetupsOfTheSelectedPictures) {
+    Connect([this](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        AttachBack(devices);
+    });
+    Run([&](User& user) {
+        ChooseDevice(user, "Camera back");
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        ChooseDevice(user, "Film scanner");
+        Press(user, kCaptureButton);
+        Form().GetThumbnailHandler()->SetSelected(CThumbnailHandler::kAllImages, true);
+        user.Choose("Window > Thumbnails");
+        user.Press('M', User::kControl | User::kShift);
+        CWnd& dialog = user.WaitForWindow("Modify");
+        const auto& setups = dynamic_cast<CComboBox&>(user.Control(dialog, 2070));
+        EXPECT_NE(setups.FindStringExact(-1, "Standard Camera"), CB_ERR);
+        EXPECT_EQ(setups.FindStringExact(-1, "Standard Color Negative"), CB_ERR);
+        EXPECT_EQ(Form().GetCurrentSetupName(), "Standard Positive");
+        user.Click(user.Control(dialog, IDCANCEL));
+    });
+}
+
 TEST_F(CameraJourney, AShotBesideASlideShowTakesNothingFromItsSlides) {
     Run([&](User& user) {
         WaitForBack(user);

@@ -112,7 +112,9 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     const CCaptureFlow::ShownSettings inUse = flow->CopyShownSettings();
     const bool isFileShown = flow->IsFileShown();
     const bool hasSizeOfPicture = flow->AreSettingsOfPicture();
-    if (!RunModifySelectedDialog(parent, this, options, gains) || !GetCaptureFlow()) return false;
+    if (!RunModifySelectedDialog(parent, this, options, gains, AreForCameraSetups(GetFilesOfJob(options))) ||
+        !GetCaptureFlow())
+        return false;
     options.m_bKeepCrop |= !hasSizeOfPicture;
     options.m_ScopeFile = named.files.front();
     const bool isSelection = options.m_JobScope == JobScope::kSelected;
@@ -163,6 +165,17 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     RunModification(options, files);
     UpdateControls();
     return true;
+}
+
+// The shown picture may be of the other kind.
+bool CThumbnailHandlerPC::AreForCameraSetups(std::span<const CFileSpec> files) const {
+    std::size_t captures = 0;
+    for (const CFileSpec& file : files) {
+        const CRawImageFile* image = FindImage(file);
+        if (image && image->GetSourceKind() == RawSourceKind::kCameraCapture) ++captures;
+    }
+    const bool isOfOneKind = !files.empty() && (captures == 0 || captures == files.size());
+    return isOfOneKind ? captures > 0 : GetCaptureFlow()->GetSetupHandler()->IsCameraList();
 }
 
 auto CThumbnailHandlerPC::CountCrops(std::span<const CFileSpec> files, const CropFractions& crop, float zoom)
