@@ -103,7 +103,8 @@ bool RunModifySelectedDialog(CWnd* parent, CThumbnailHandler* handler, CThumbnai
     const CApp* app = GetApp();
     if (!handler || !app || !app->GetPreferences()) return false;
     CNewModifySelectedDialog dialog(
-        {*handler, options, *app->GetPreferences(), app->GetSetups(), shownGains[0] != 0, offersCameraSetups}, parent);
+        {*handler, options, *app->GetPreferences(), app->GetSetups(), shownGains[0] != 0, offersCameraSetups},
+        parent);
     return DoModalWithAppDisabled(&dialog) == IDOK;
 }
 

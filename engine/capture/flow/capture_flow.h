@@ -254,7 +254,9 @@ public:
     // Returns when a stored capture has its full-size image. A progress that is running gets its first half.
     ProcessResult ProcessFileNow(CProgress& progress, const CFileSpec& file);
 
+    // False for one that isn't chosen.
     bool IsOfConnectedBack(const CSourceInfo& source) const;
+    bool IsOfConnectedScanner(const CSourceInfo& source) const;
 
     // Fills the preview buffer from the file.
     void StartFullImageReader(const CFileSpec& file);
@@ -381,6 +383,8 @@ public:
     CFileSpec GetProfileOfShownPicture() const;
     // The same, where it doesn't hold for the other picture. Empty where it holds.
     static CFileSpec GetProfileBeside(const ShownSettings& shown, CRawImageFile& other);
+    // That of the chosen device, when the picture isn't from it.
+    CFileSpec GetProfileOfOtherDevice(CRawImageFile& image) const;
     // In its place comes that of the picture's own setting, or the device's when there is none.
     static void ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,
                                      const CImageSetting* own);

@@ -60,15 +60,19 @@ void CCaptureFlow::SelectScannerProfile(CScannerSCSI& scanner) const {
                              true);
 }
 
+bool CCaptureFlow::IsOfConnectedScanner(const CSourceInfo& source) const {
+    const CScannerSCSI* scanner = GetFilmScanner();
+    const CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
+    return scanner && device && !device->IsCamera() && !device->IsVirtual() &&
+           source.GetSourceKind() == RawSourceKind::kFilmScan &&
+           source.GetDeviceModel() == scanner->GetModel() &&
+           source.GetSerialNumber() == scanner->GetSerialText();
+}
+
 void CCaptureFlow::SelectScannerDevice(CColorManager& colors, const CSourceInfo& source) const {
     CScannerSCSI* scanner = GetFilmScanner();
     if (!scanner) return;
-    const CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
-    if (device && !device->IsCamera() && !device->IsVirtual() &&
-        source.GetDeviceModel() == scanner->GetModel() &&
-        source.GetSerialNumber() == scanner->GetSerialText()) {
-        return SelectScannerProfile(*scanner);
-    }
+    if (IsOfConnectedScanner(source)) return SelectScannerProfile(*scanner);
     // The platform's class would name the scanner that is connected now.
     const std::string name = scanner->CScanner::GetDeviceProfileName(
         CScanner::GetModelName(source.GetDeviceModel()), source.GetSerialNumber().c_str());

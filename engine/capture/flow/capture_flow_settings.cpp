@@ -151,7 +151,10 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeSettingFor(CRawImageFile& image
     setting->SetFlags(0);
     const CImageSetting* own = image.GetCurrentSetting();
     // A setup may have been made from the shown picture, or from one like it.
-    ReplaceProfileOfFile(*setting->GetCorrection(), GetProfileBeside(shown, image), own);
+    const bool isPictureShown = shown.source || shown.isOpenedFile;
+    ReplaceProfileOfFile(*setting->GetCorrection(),
+                         isPictureShown ? GetProfileBeside(shown, image) : GetProfileOfOtherDevice(image),
+                         own);
     KeepOrientation(*setting->GetDescription(), IsCurrentImage(image.GetFileSpec())
                                                     ? m_imageData.GetDescription()
                                                 : own ? own->GetDescription()
@@ -182,6 +185,15 @@ CFileSpec CCaptureFlow::GetProfileBeside(const ShownSettings& shown, CRawImageFi
     const std::optional<CSourceInfo> source = other.ReadSourceInfo();
     const bool isOfOtherDevice = shown.source && source && !AreOfOneDevice(*shown.source, *source);
     return isOfOtherDevice ? shown.profile : CFileSpec();
+}
+
+CFileSpec CCaptureFlow::GetProfileOfOtherDevice(CRawImageFile& image) const {
+    const std::optional<CSourceInfo> source = image.ReadSourceInfo();
+    CColorServices* const colors = m_imageData.GetColorManager();
+    if (!source || !colors || IsOfConnectedBack(*source) || IsOfConnectedScanner(*source)) return {};
+    CFileSpec ofDevice;
+    ofDevice.SetName(kDeviceProfileKey);
+    return colors->ResolveProfileKey(ofDevice, kProfileInput);
 }
 
 void CCaptureFlow::ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,

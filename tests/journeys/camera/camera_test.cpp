@@ -949,6 +949,11 @@ TEST_F(CameraJourney, ModifyOffersTheSetupsOfTheSelectedPictures) {
         ChooseDevice(user, "Camera back");
         WaitForBack(user);
         Press(user, kCaptureButton);
+        const CFileSpec capture = Flow().GetCurrentImageSpec();
+        const auto getProfile = [&] {
+            return CRawImageFile(capture).GetCurrentSetting()->GetCorrection()->GetInputProfile().GetName();
+        };
+        const std::string profile = getProfile();
         ChooseDevice(user, "Film scanner");
         Press(user, kCaptureButton);
         Form().GetThumbnailHandler()->SetSelected(CThumbnailHandler::kAllImages, true);
@@ -959,7 +964,12 @@ TEST_F(CameraJourney, ModifyOffersTheSetupsOfTheSelectedPictures) {
         EXPECT_NE(setups.FindStringExact(-1, "Standard Camera"), CB_ERR);
         EXPECT_EQ(setups.FindStringExact(-1, "Standard Color Negative"), CB_ERR);
         EXPECT_EQ(Form().GetCurrentSetupName(), "Standard Positive");
-        user.Click(user.Control(dialog, IDCANCEL));
+        user.Click(user.Control(dialog, 1815));
+        user.Select(user.Control(dialog, 2070), "Standard Camera");
+        user.Click(user.Control(dialog, IDOK));
+        user.WaitUntilIdle();
+        EXPECT_EQ(CRawImageFile(capture).GetSettingCount(), 2);
+        EXPECT_EQ(getProfile(), profile);
     });
 }
 
