@@ -150,7 +150,8 @@ CFileSpec CThumbnailHandlerPC::GetNewImageFileSpec() {
         return MakeNewFileSpecUnseen(m_destination->folder, m_destination->name,
                                      GetKeptNames(m_destination->folder));
     // The browser learns only after a shot that its folder is gone.
-    if (!FolderExists(GetCurrentFolder().GetFullPath())) {
+    if (const CString missing = GetCurrentFolder().GetFullPath(); !FolderExists(missing)) {
+        m_missingFolder = missing;
         const CFileSpec folder = MakeFileSpec(MakeScratchFolder());
         return MakeNewFileSpecUnseen(folder, m_pView ? m_pView->GetNewImageName().String() : "",
                                      GetKeptNames(folder));
@@ -165,6 +166,10 @@ CFileSpec CThumbnailHandlerPC::GetNewImageFileSpec() {
 void CThumbnailHandlerPC::KeepName(const CFileSpec& taken) {
     CThumbnailHandler::KeepName(taken);
     StoreLastNumber(taken);
+    // It may be back before anybody has noticed.
+    const CString missing = std::exchange(m_missingFolder, {});
+    const CString folder = GetPathFolder(taken.GetFullPath());
+    if (!missing.IsEmpty() && JoinFolder(missing) != JoinFolder(folder)) TellOfLostFolder(missing, folder);
 }
 
 std::vector<std::string> CThumbnailHandlerPC::GetKeptNames(const CFileSpec& folder) const {

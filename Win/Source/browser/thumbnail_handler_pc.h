@@ -170,6 +170,8 @@ private:
 
     CIconViewer* m_pView = nullptr;
     std::optional<CaptureDestination> m_destination;
+    // When the last name for a new picture was asked for.
+    CString m_missingFolder;
     CWnd* m_pDialogParent = nullptr;
     bool m_bBankWindow = false;
     // Where images were last saved to; remembered between runs.

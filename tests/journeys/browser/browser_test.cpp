@@ -1270,6 +1270,22 @@ TEST_F(BrowserJourney, ADiskThatIsMissingAtTheStartIsToldOf) {
     });
 }
 
+TEST_F(BrowserJourney, ADiskThatIsMissingForTheTimeOfAPictureIsToldOf) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("disk", {"one"}));
+        user.ExpectBox("missing for a while");
+        user.Do([this] {
+            CThumbnailHandlerPC& pictures = *Form().GetThumbnailHandler();
+            std::filesystem::rename(HostInHome("disk"), HostInHome("away"));
+            const CFileSpec picture = pictures.GetNewImageFileSpec();
+            std::filesystem::rename(HostInHome("away"), HostInHome("disk"));
+            EXPECT_THAT(picture.GetFullPath(), HasSubstr("Scratchpad"));
+            pictures.KeepName(picture);
+        });
+        user.WaitUntilIdle();
+    });
+}
+
 TEST_F(BrowserJourney, WhereNoFolderIsLeftTheUserIsAskedOnceAndSeesTheFilesWhenTheyAreBack) {
     namespace fs = std::filesystem;
     Run([&](User& user) {

@@ -49,6 +49,9 @@ private:
     bool m_isWholeByClick = false;
 };
 
+// Nobody looks for the day's pictures elsewhere unasked.
+void TellOfLostFolder(const CString& lost, const CString& next);
+
 class CIconWindow : public CToolWindow {
 public:
     // Which of the preferences' lists of folders a window uses.

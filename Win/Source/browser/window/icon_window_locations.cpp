@@ -16,6 +16,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/shell/app.h"
+#include "common/clock.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
@@ -54,15 +55,21 @@ CString FindExistingFolder(const CPreferencesPC& preferences, std::int32_t list)
     return {};
 }
 
-// Nobody looks for the day's pictures elsewhere unasked.
-void TellOfLostFolder(const CString& lost, const CString& next) {
-    if (GetRemoteServerDialog()->IsServerRunning()) return;
-    const CNoticesForLater notices(ShowNoticesSoon);
-    ShowMessageBox(FormatCString("The folder for new pictures is not there any more:\n%s\n\nThey go to:\n%s",
-                                 lost, next));
-}
-
 }  // namespace
+
+void TellOfLostFolder(const CString& lost, const CString& next) {
+    // The watch notices it, too.
+    constexpr std::uint64_t longestWay = 60000;
+    static std::pair<CString, std::uint64_t> told;
+    const std::pair<CString, std::uint64_t> former = std::exchange(told, {lost, GetTickCount64()});
+    const bool isTold = former.first == lost && told.second - former.second < longestWay;
+    if (isTold || GetRemoteServerDialog()->IsServerRunning()) return;
+    const CNoticesForLater notices(ShowNoticesSoon);
+    const char* const reason = FolderExists(lost) ? "The folder for new pictures was missing for a while:"
+                                                  : "The folder for new pictures is not there any more:";
+    const char* const way = FolderExists(lost) ? "Those of that time are in:" : "They go to:";
+    ShowMessageBox(FormatCString("%s\n%s\n\n%s\n%s", reason, lost, way, next));
+}
 
 CString CIconWindow::GetCurrentFolder() const {
     return GetIconViewer() ? JoinFolder(m_viewer->GetLocation().GetFullPath()) : CString();
