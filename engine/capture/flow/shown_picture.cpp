@@ -121,7 +121,7 @@ void CCaptureFlow::ShownPicture::Leave() {
 // By now the file may be in another folder, and have another name there.
 auto CCaptureFlow::ShownPicture::FindLeft() -> std::vector<LeftChanges>::iterator {
     return std::ranges::find_if(m_left, [this](const LeftChanges& left) {
-        const bool mayBeRenamed = m_captureDate.GetYear() != 0 && !gStreamFactory->FileExists(left.file);
+        const bool mayBeRenamed = m_captureDate.GetYear() != 0 && !HoldsCapture(left.file, left.captureDate);
         return left.captureDate.IsEqual(m_captureDate) &&
                (mayBeRenamed || left.file.GetName() == m_file.GetName());
     });

@@ -1170,7 +1170,7 @@ TEST_F(BrowserJourney, APictureThatAnotherOneReplacesIsNoLongerShown) {
 TEST_F(BrowserJourney, ChangesOutliveTheMoveOfTheirFileByAnotherProgram) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"apple", "plum"}));
-        const CFileSpec moved = MakeFileSpec(MakeFolder("archive", {"pear"}) + "apple.qvx");
+        const CFileSpec moved = MakeFileSpec(MakeFolder("archive", {"fig", "lime", "pear"}) + "apple.qvx");
         const auto show = [&](const CFileSpec& file) {
             bool isShown = false;
             user.Do([&] { isShown = Form().ShowImage(file); });
@@ -1189,6 +1189,18 @@ TEST_F(BrowserJourney, ChangesOutliveTheMoveOfTheirFileByAnotherProgram) {
         EXPECT_TRUE(show(moved));
         EXPECT_TRUE(show(InFolder("plum.qvx")));
         EXPECT_EQ(CRawImageFile(moved).GetCurrentSetting()->GetCorrection()->GetContrast(), 31);
+
+        // A script exchanges two names, and a shot takes the picture from the screen.
+        ASSERT_TRUE(show(moved));
+        user.Do([] { GetImageCorrection()->SetContrast(42); });
+        const std::string archive = HostInHome("archive/");
+        std::filesystem::rename(archive + "apple.qvx", archive + "x");
+        std::filesystem::rename(archive + "pear.qvx", archive + "apple.qvx");
+        std::filesystem::rename(archive + "x", archive + "pear.qvx");
+        user.Do([] { Flow().SetChangesAside(); });
+        ASSERT_TRUE(show(MakeFileSpec(InHome("archive") + "\\pear.qvx")));
+        user.Choose("Edit > Undo");
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 42);
     });
 }
 

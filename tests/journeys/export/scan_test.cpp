@@ -38,6 +38,12 @@ TEST_F(ScanJourney, ARangeOfSlidesIsScannedIntoTheChosenFolderAndSaved) {
     Run([&](User& user) {
         CWnd& window = OpenWithAllGroups(user);
         user.Enter(user.Control(window, kByline), "Zoë Åberg");
+        // Until it is chosen here, the folder is that of Thumbnails.
+        std::filesystem::create_directory(HostInHome("next order"));
+        user.Do([&] { Folder().ShowFolder(MakeFileSpec(InHome("next order") + "\\")); });
+        const CWnd& destination = user.Control(window, kDestination);
+        user.WaitUntil(
+            [&] { return destination.GetWindowText().String().find("next order") != std::string::npos; });
         user.ExpectFileDialog({InHome("slides")});
         user.Select(user.Control(window, kDestination), "Choose Location...");
         user.ExpectFileDialog({});

@@ -19,6 +19,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/setups/device_combos.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "common/scoped_value.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
@@ -315,6 +316,17 @@ void CScanQvxWindow::ChooseDefaultDestination() {
     // The folder of a magazine was opened by its scan, and is for that order alone.
     const CFileSpec parent = preferences.GetJobFolder();
     if (IsJobFolder(gScanQvxDestination, parent)) gScanQvxDestination = parent;
+}
+
+// Captures go there, too, and who has chosen a folder for the next order means its film.
+void CScanQvxWindow::FollowFolder() {
+    const CPreviewWindow* form = GetMainPreviewWindow();
+    if (!form || !form->GetThumbnailHandler() || CBusyLock::IsBusy()) return;
+    const CFileSpec folder = form->GetThumbnailHandler()->GetCurrentFolder();
+    const CFileSpec former = std::exchange(m_folderOfBrowser, folder);
+    if (m_hasChosenDestination || folder.IsEqual(former)) return;
+    ChooseDefaultDestination();
+    ShowDestination();
 }
 
 // A path that is too long for the list loses its beginning.

@@ -239,6 +239,7 @@ void CScanQvxWindow::Refresh(bool readPreferences) {
         RefreshFully(scanner, readPreferences);
     } else if (!CBusyLock::IsBusy()) {
         // A running scan has the device, and changes the image's frame as it goes.
+        FollowFolder();
         RefreshLightly();
     }
 }
@@ -248,6 +249,7 @@ std::pair<bool, FrameId> CScanQvxWindow::ReadImage() const {
 }
 
 void CScanQvxWindow::FollowImage() {
+    if (m_refreshed && IsWindowVisible()) FollowFolder();
     if (m_refreshed && IsWindowVisible() && ReadImage() != m_image) Refresh();
 }
 

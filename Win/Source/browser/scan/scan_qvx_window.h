@@ -117,6 +117,7 @@ private:
     void StoreSetups();
 
     void ShowDestination();
+    void FollowFolder();
     void OnDestinationChosen();
 
     // --- Feeder and roll film (scan_qvx_transport.cpp) ---
@@ -140,6 +141,7 @@ private:
     std::pair<bool, FrameId> m_image{false, FrameId{-1}};
     bool m_refreshed = false;
     // The user's choice holds until the window is closed.
+    CFileSpec m_folderOfBrowser;
     bool m_hasChosenDestination = false;
     // The controls are being set from here.
     bool m_updating = false;
