@@ -73,6 +73,7 @@ private:
         }
         std::unique_ptr<CImageSetting> setting =
             m_options.m_bIndividualSettings ? CopyOwnSetting(image) : CopyShownSetting(image);
+        if (m_options.m_bFullSize) setting->GetDescription()->SetZoom(100);
         if (m_job) m_job->AddFile(file, target);
         return m_flow.QueueSaveTask(file, target, std::move(setting),
                                     {.jpegOptions = m_options.m_jpegOptions, .exportJob = m_job}) != 0;

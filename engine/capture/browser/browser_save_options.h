@@ -22,6 +22,8 @@ struct BrowserSaveOptions {
     // Each image with its own setting and crop, rather than with those of the shown image: that is chosen for
     // one run.
     bool m_bIndividualSettings = true;
+    // Also those that have an output size of their own.
+    bool m_bFullSize = false;
     // As it was before the questions.
     std::optional<CCaptureFlow::ShownSettings> m_shown;
     bool m_bSaveJpeg = false;

@@ -53,6 +53,21 @@ std::vector<const CImageCorrection*> GetCorrections(
     return corrections;
 }
 
+// A size was typed for the print of one picture, and isn't seen among the thumbnails.
+bool WantsFullSize(const std::vector<std::unique_ptr<CImageSetting>>& settings) {
+    const auto sized = std::ranges::count_if(settings, [](const auto& setting) {
+        return setting->GetDescription()->IsZoomChosen() && setting->GetDescription()->GetZoom() < 100;
+    });
+    return sized > 0 && sized < std::ssize(settings) &&
+           ShowMessageBox(
+               FormatText(GetLocalizedString("Only some of the pictures have a smaller output size "
+                                             "of their own: %i. Do you want to save them in full "
+                                             "size, too?",
+                                             62238),
+                          {static_cast<int>(sized)}),
+               MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) == IDYES;
+}
+
 void ReportUnsavedImages() {
     ShowMessageBox(GetLocalizedString("Not all images could be saved. Please check that the destination can "
                                       "be written, and that no two images have the same name.",
@@ -80,6 +95,8 @@ void CThumbnailHandlerPC::SaveSelected() try {
     if (colors && !ConfirmOutputProfiles(GetCorrections(CopySettingsToSave(files)),
                                          GetCaptureFlow()->GetPreferences(), *colors))
         return;
+    const bool isIndividual = options.m_SaveMode == BatchSaveMode::Normal && options.m_bIndividualSettings;
+    GetSaveOptions().m_bFullSize = isIndividual && WantsFullSize(CopySettingsToSave(files));
     if (!(options.m_bExportJob ? PrepareExportJob() : isLayers ? AskLayersFile() : AskSaveFolder(files)))
         return;
     // An empty folder stands for one whose path is too long.
