@@ -294,6 +294,6 @@ void CCaptureFlow::NoteChosenSetup() {
     m_pShown->NoteChosenSetup();
 }
 
-void CCaptureFlow::BeginNextFilm() {
-    m_pShown->BeginNextFilm();
+void CCaptureFlow::BeginNextFilm(bool isThere) {
+    m_pShown->BeginNextFilm(isThere);
 }

@@ -204,9 +204,17 @@ void CCaptureFlow::ShownPicture::NoteChosenSetup() {
     if (m_isLastOfRun) m_setupForNext = m_flow.CopySettingsInUse();
 }
 
-void CCaptureFlow::ShownPicture::BeginNextFilm() {
-    if (!HasChanges() || !HasOnlySetupForNext()) return;
-    if (IsSetupMeantForBoth()) return KeepSetup();
+void CCaptureFlow::ShownPicture::BeginNextFilm(bool isThere) {
+    if (!HasChanges()) return;
+    if (isThere && HasOnlyOutputForNext()) {
+        const char* const question = GetLocalizedString(
+            "Is the output size or mode that you have chosen since meant for it, too?", 64527);
+        return IsMeantForBoth(question) ? KeepSetup() : DropChanges();
+    }
+    if (!HasOnlySetupForNext()) return;
+    if (IsMeantForBoth(
+            GetLocalizedString("Is the setup that you have chosen since meant for it, too?", 64525)))
+        return KeepSetup();
     // Whoever has turned or cropped the picture meant that one.
     if (!ShowTheSamePart(*m_settings, *m_flow.CopySettingsInUse()))
         static_cast<void>(Write(std::bind_front(&ShownPicture::MakeSettingWithPartInUse, this)));
@@ -229,10 +237,19 @@ bool CCaptureFlow::ShownPicture::HasOnlySetupForNext() const {
     return LookTheSame(*m_setupForNext, *inUse);
 }
 
-bool CCaptureFlow::ShownPicture::IsSetupMeantForBoth() const {
+// Its look is as it was, and nothing of the output is seen in the preview's place.
+bool CCaptureFlow::ShownPicture::HasOnlyOutputForNext() const {
+    if (!m_isLastOfRun || m_setupForNext || !m_settings) return false;
+    const std::unique_ptr<CImageSetting> inUse = m_flow.CopySettingsInUse();
+    const CImageDescription& before = *m_settings->GetDescription();
+    inUse->GetDescription()->TakeZoomOf(before);
+    inUse->GetDescription()->SetResolution(before.GetResolution());
+    inUse->GetCorrection()->SetMode(m_settings->GetCorrection()->GetMode());
+    return LookTheSame(*m_settings, *inUse);
+}
+
+bool CCaptureFlow::ShownPicture::IsMeantForBoth(const char* question) const {
     const std::string shown = GetLocalizedString("The last picture is still shown:", 64524);
-    const std::string question =
-        GetLocalizedString("Is the setup that you have chosen since meant for it, too?", 64525);
     return gMessageFactory->AskYesNo((shown + "\n" + m_file.GetFullPath() + "\n" + question).c_str());
 }
 

@@ -66,14 +66,15 @@ public:
     void NoteChosenSetup();
     // The chosen setup was meant for this picture.
     void KeepSetup();
-    void BeginNextFilm();
+    void BeginNextFilm(bool isThere);
 
 private:
     // The settings in use; null while they are those of the file.
     std::unique_ptr<CImageSetting> CopyChanges() const;
     std::unique_ptr<CImageSetting> MakeChangedSetting(CRawImageFile& file);
     bool HasOnlySetupForNext() const;
-    bool IsSetupMeantForBoth() const;
+    bool HasOnlyOutputForNext() const;
+    bool IsMeantForBoth(const char* question) const;
     bool StoreAllChanges();
     std::unique_ptr<CImageSetting> MakeSettingWithPartInUse(CRawImageFile& file);
     using MakeSetting = std::function<std::unique_ptr<CImageSetting>(CRawImageFile& file)>;

@@ -584,6 +584,27 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
     });
 }
 
+TEST_F(FilmJourney, ASizeForTheNextFilmLeavesTheLastFrameAsItIs) {
+    Run([&](User& user) {
+        std::filesystem::create_directory(HostInHome("roll"));
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        for (const int answer : {IDNO, IDYES}) {
+            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+            WaitForPicture(user);
+            const CFileSpec last = Flow().GetCurrentImageSpec();
+            user.Enter(user.Control(Form(), FormItem::kZoom), "40");
+            user.Select(user.Control(Form(), FormItem::kModeCombo), "Grayscale");
+            user.ExpectBox("meant for it, too?", answer);
+            Press(user, kCaptureButton);
+            CRawImageFile file(last);
+            const CImageSetting& stored = *file.GetCurrentSetting();
+            EXPECT_EQ(stored.GetDescription()->GetZoom(), answer == IDNO ? 100 : 40);
+            EXPECT_EQ(stored.GetCorrection()->GetMode(), answer == IDNO ? kModeRGB : kModeGray);
+        }
+    });
+}
+
 TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAtTheEndToo) {
     for (const bool isLogout : {false, true}) {
         Run([&](User& user) {
