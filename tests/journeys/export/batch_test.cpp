@@ -215,6 +215,16 @@ TEST_F(BatchJourney, PicturesKeepTheirOwnCropsWhenTheyGetTheColoursOfAnother) {
         GetImageDescription()->SetZoom(46);
         const double own = getWidth("b.qvx"), whole = getWidth("a.qvx");
         GetImageCorrection()->SetBrightness(17);
+        {
+            CWnd& dialog = GiveSetting(user, {"a.qvx", "b.qvx"});
+            user.Select(user.Control(dialog, 2070), "Current");
+            user.ExpectBox("without a crop: 1.", IDNO);
+            user.ExpectBox("another crop or output size of their own: 1.", IDCANCEL);
+            user.Click(user.Control(dialog, IDOK));
+            WaitForTasks(user);
+            EXPECT_NE(CRawImageFile(InFolder("b.qvx")).GetCurrentSetting()->GetCorrection()->GetBrightness(),
+                      17);
+        }
         for (const int answer : {IDNO, IDYES}) {
             CWnd& dialog = GiveSetting(user, {"a.qvx", "b.qvx"});
             user.Select(user.Control(dialog, 2070), "Current");

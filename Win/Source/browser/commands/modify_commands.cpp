@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <set>
 
 #include "Win/Cross/Source/diagnostics/exception_report.h"
@@ -27,33 +28,12 @@
 
 namespace {
 
-// Somebody may have cropped each picture for itself, and only want the colours.
-bool WantsCropForAll(int croppedCount) {
-    return croppedCount == 0 ||
-           ShowMessageBox(
-               FormatText(GetLocalizedString(
-                              "Pictures with another crop or output size of their own: %i. Do you want to "
-                              "replace it by that of the shown picture?",
-                              62231),
-                          {croppedCount}),
-               MB_YESNO | MB_DEFBUTTON2 | MB_ICONWARNING) == IDYES;
-}
-
-// Who thinks of the colours wouldn't see it before the pictures are delivered.
-bool WantsCropForWholeOnes(int wholeCount) {
-    return wholeCount == 0 ||
-           ShowMessageBox(
-               FormatText(GetLocalizedString("Pictures without a crop: %i. Do you want to give them the crop "
-                                             "and output size of the shown picture?",
-                                             62235),
-                          {wholeCount}),
-               MB_YESNO | MB_ICONQUESTION) == IDYES;
-}
-
-// It isn't seen before the pictures are saved.
-bool WantsOtherSize(const char* question, int sizedCount) {
-    return sizedCount == 0 || ShowMessageBox(FormatText(question, {sizedCount}),
-                                             MB_YESNO | MB_DEFBUTTON2 | MB_ICONWARNING) == IDYES;
+// Nothing when the user gives the whole command up. Without pictures that it is about there is no question.
+std::optional<bool> Ask(const char* question, int count, bool isUsual) {
+    if (count == 0) return true;
+    const UINT style = isUsual ? MB_ICONQUESTION : MB_DEFBUTTON2 | MB_ICONWARNING;
+    const int answer = ShowMessageBox(FormatText(question, {count}), MB_YESNOCANCEL | style);
+    return answer == IDCANCEL ? std::nullopt : std::optional(answer == IDYES);
 }
 
 }  // namespace
@@ -131,8 +111,21 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     const bool givesCrop = options.GivesDefaultSetting() && !options.m_bKeepCrop;
     const CropCounts crops =
         givesCrop ? CountCrops(files, options.m_Crop, given.GetDescription()->GetZoom()) : CropCounts();
-    options.m_bKeepWhole = !WantsCropForWholeOnes(crops.whole);
-    options.m_bKeepOwnCrops = !WantsCropForAll(crops.other);
+    // Who thinks of the colours wouldn't see a new crop or size before the pictures are delivered.
+    const std::optional<bool> cropsWhole = Ask(
+        GetLocalizedString("Pictures without a crop: %i. Do you want to give them the crop and output size "
+                           "of the shown picture?",
+                           62235),
+        crops.whole, true);
+    if (!cropsWhole) return false;
+    options.m_bKeepWhole = !*cropsWhole;
+    const std::optional<bool> cropsAll =
+        Ask(GetLocalizedString("Pictures with another crop or output size of their own: %i. Do you want to "
+                               "replace it by that of the shown picture?",
+                               62231),
+            crops.other, false);
+    if (!cropsAll) return false;
+    options.m_bKeepOwnCrops = !*cropsAll;
     const char* const sizeQuestion =
         options.m_bKeepCrop
             ? GetLocalizedString(
@@ -145,9 +138,12 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
                   62237);
     // A crop brings its size along.
     const bool givesSize = options.GivesDefaultSetting() && (options.m_bKeepCrop || !IsCrop(options.m_Crop));
-    options.m_bKeepOwnSizes =
-        givesSize &&
-        !WantsOtherSize(sizeQuestion, CountOtherSizes(files, *given.GetDescription(), options.m_bKeepCrop));
+    const std::optional<bool> sizesAll =
+        givesSize
+            ? Ask(sizeQuestion, CountOtherSizes(files, *given.GetDescription(), options.m_bKeepCrop), false)
+            : true;
+    if (!sizesAll) return false;
+    options.m_bKeepOwnSizes = givesSize && !*sizesAll;
 
     // The last question has been answered: from here on no capture comes between.
     const bool isOtherShown = !isFileShown || !flow->IsCurrentImage(shown);
