@@ -472,6 +472,7 @@ private:
     bool CreateCamera();
     void InitializeCamera();
     void UseSettingsOfBack();
+    void AskForModelOfOtherBack();
     // Another back is held otherwise.
     void StraightenNextImage();
     std::optional<CSourceInfo> ReadSourceOfShownCapture() const;

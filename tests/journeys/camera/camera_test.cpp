@@ -1352,6 +1352,22 @@ TEST_F(CameraJourney, ABackThatIsAwayStaysChosenWhenTheDeviceListIsCancelled) {
     });
 }
 
+// As one that is lent for the day.
+TEST_F(CameraJourney, AnOldBackThatTakesThePlaceOfAnotherAsksForItsCameraModelToo) {
+    Connect([this](SimulatedDevices& devices) {
+        m_back = &devices.Attach<CSimulatedOldBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        PrepareBack(user, true);
+        Press(user, kCaptureButton);
+        user.ExpectBox("select a camera model");
+        user.Do([&] { m_back->BecomeAnother(4711); });
+        user.WaitUntil(
+            [&] { return GetApp()->GetMainFrame()->GetStatusBar().GetDevicePaneText().Find("model") > 0; });
+        user.WaitUntilIdle();
+    });
+}
+
 TEST_F(CameraJourney, ALookForOtherBacksLeavesTheColoursOfTheShownPicture) {
     Connect([this](SimulatedDevices& devices) {
         m_back = &devices.Attach<CSimulatedOldBack>(BackSetup{.stored = {}});

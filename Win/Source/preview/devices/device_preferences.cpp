@@ -4,6 +4,7 @@
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/form_access.h"
@@ -59,9 +60,18 @@ void CPreviewWindow::InitializeCamera() {
     (void)camera.GetProtocol()->UpdateDisplaySetup();
 }
 
+// Its shots don't arrive, and the status line says the same as for the back before.
+void CPreviewWindow::AskForModelOfOtherBack() {
+    UpdateDeviceStatus(true);
+    const CNoticesForLater notices(ShowNoticesSoon);
+    ShowFormMessage(GetLocalizedString("Please select a camera model in the preferences dialog", 193));
+}
+
 void CPreviewWindow::UseSettingsOfBack() {
     CPreferences& preferences = *GetApp()->GetPreferences();
     const bool isAnother = preferences.UseSettingsOfBack(m_pCamera->GetProtocol()->GetSerialNumber());
+    const bool isOld = m_pCamera->GetProtocol()->GetBackType() == BackType::kOld;
+    if (isAnother && isOld && preferences.GetCameraType() == kBodyNone) AskForModelOfOtherBack();
     // A shown picture keeps its crop, and its own back.
     if (m_pPreview && m_pPreview->HasImage()) return;
     // At the start the settings of the film may still be in use.
