@@ -107,7 +107,9 @@ std::optional<CCamera::BodyLimits> CCamera::GetBodySettings() {
 }
 
 CCamera::CaptureSettings CCamera::ExportCaptureSettings(CPreferences& preferences) const {
-    preferences.SetCameraType(m_nCameraBody);
+    // Those of the back before keep their camera until the settings of this one are in use.
+    const std::uint32_t former = preferences.GetBackOfSettings();
+    if (former == 0 || former == m_pProtocol->GetSerialNumber()) preferences.SetCameraType(m_nCameraBody);
     preferences.SetFlashDelay(m_nCameraBody, static_cast<std::int16_t>(m_nBodyTiming));
     return {m_nApertureIndex, m_nShutterIndex, m_exposureScale.value_or(GetExposureScale())};
 }

@@ -54,8 +54,14 @@ BackStatus CCamera::FollowBackStatus() {
     if (GetTransport()->TakeRestart()) SetFlag(kMayBeOtherBack);
     if (HasFlag(kMayBeOtherBack) && IsOtherBack()) AttachInterface(GetTransport(), true);
     if (!m_pProtocol->IsConnected() || GetBackType() == BackType::kOldBoot) return BackStatus::kNoBack;
-    if (IsOldBack() && m_pPreferences && m_pPreferences->GetCameraType() == kBodyNone)
+    // Until its own settings are in use, they are those of the back before.
+    const std::uint32_t back = m_pProtocol->GetSerialNumber();
+    if (IsOldBack() && m_pPreferences && m_pPreferences->GetCameraType() == kBodyNone &&
+        m_pPreferences->GetCameraTypeOf(back) == kBodyNone) {
+        // It isn't asked for its status, which would tell.
+        SetFlag(kMayBeOtherBack);
         return BackStatus::kNoBack;
+    }
     if (GetBackType() == BackType::kBankBoot) return BackStatus::kNeedsInitialization;
 
     BackStatusReport report;

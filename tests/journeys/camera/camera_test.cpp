@@ -1360,11 +1360,15 @@ TEST_F(CameraJourney, AnOldBackThatTakesThePlaceOfAnotherAsksForItsCameraModelTo
     Run([&](User& user) {
         PrepareBack(user, true);
         Press(user, kCaptureButton);
+        const std::uint32_t serial = m_back->GetSerial();
+        const std::int32_t model = GetApp()->GetPreferences()->GetCameraType();
         user.ExpectBox("select a camera model");
         user.Do([&] { m_back->BecomeAnother(4711); });
         user.WaitUntil(
             [&] { return GetApp()->GetMainFrame()->GetStatusBar().GetDevicePaneText().Find("model") > 0; });
         user.WaitUntilIdle();
+        user.Do([&] { m_back->BecomeAnother(serial); });
+        user.WaitUntil([&] { return GetApp()->GetPreferences()->GetCameraType() == model; });
     });
 }
 
