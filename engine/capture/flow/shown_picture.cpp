@@ -153,8 +153,8 @@ std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::CopyChanges() const {
 }
 
 bool CCaptureFlow::ShownPicture::StoreChanges() {
-    // Until the picture is left it isn't known what the setup was for.
-    return HasOnlySetupForNext() || StoreAllChanges();
+    // Until the picture is left it isn't known what the setup or the size was for.
+    return HasOnlySetupForNext() || HasOnlyOutputForNext() || StoreAllChanges();
 }
 
 bool CCaptureFlow::ShownPicture::StoreAllChanges() {

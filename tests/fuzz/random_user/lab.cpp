@@ -106,7 +106,8 @@ private:
     std::vector<std::string> m_texts;
     const MessageBoxAnswers m_answers{[this](const MessageBoxRequest& request) {
         Note(request.text.String());
-        return (request.type & MB_TYPEMASK) == MB_YESNO ? IDYES : IDOK;
+        const UINT buttons = request.type & MB_TYPEMASK;
+        return buttons == MB_YESNO || buttons == MB_YESNOCANCEL ? IDYES : IDOK;
     }};
 };
 

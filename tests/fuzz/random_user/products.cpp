@@ -312,10 +312,12 @@ private:
         const Framing own = shot.look, shown = Framed();
         shot.look = shown;
         shot.look.Lie(own);
-        if (!own.HasCrop() || IsSame(own.part, shown.part) || replacesCrop) return;
+        // Whole ones always get a crop. Another size is asked about like another crop.
+        if (replacesCrop || (!own.HasCrop() && shown.HasCrop())) return;
         shot.look.part = own.part;
         // The size stays as it was typed.
-        shot.look.zoom = own.zoom * (m_unit == kPixels ? 1 : 1.0 * shown.resolution / own.resolution);
+        const bool isScaled = m_unit != kPixels && (own.HasCrop() || own.zoom != 100);
+        shot.look.zoom = own.zoom * (isScaled ? 1.0 * shown.resolution / own.resolution : 1);
         shot.look.zoomWithoutCrop = own.zoomWithoutCrop;
     }
     // The size that it was given belongs to a crop, and stays as it is read: in pixels or centimetres.
@@ -690,7 +692,8 @@ void RandomProducts::Work(User& user, int start) {
     m_next.FitTo(false);
     static const MessageBoxAnswers answers([](const MessageBoxRequest& request) {
         std::fprintf(stderr, "   box %s\n", request.text.String().c_str());
-        if ((request.type & MB_TYPEMASK) != MB_YESNO) return int(IDOK);
+        const UINT buttons = request.type & MB_TYPEMASK;
+        if (buttons != MB_YESNO && buttons != MB_YESNOCANCEL) return int(IDOK);
         return m_replacesCrops || request.text.Find("without a crop") >= 0 ? int(IDYES) : int(IDNO);
     });
     m_unit = static_cast<Unit>((GetSeed() + start) % 3);

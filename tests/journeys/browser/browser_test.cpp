@@ -90,8 +90,10 @@ TEST_F(BrowserJourney, ACaptureThatComesWhileTheUserSelectsIsNotDeletedInsteadUn
         };
         const auto isSelected = [](int index) { return Browser().GetIconViewer()->IsIconSelected(index); };
 
-        // A command that follows at once is for the picture that was clicked.
-        ClickIcon(user, 1);
+        // A command that follows at once is for the picture that was clicked, or reached by key.
+        ClickIcon(user, 0);
+        ForgetClick(user);
+        user.Press(VK_RIGHT);
         takeShotAtCamera(4);
         EXPECT_TRUE(isSelected(1) && !isSelected(3));
         ClickIcon(user, 0);

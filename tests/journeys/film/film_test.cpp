@@ -589,14 +589,17 @@ TEST_F(FilmJourney, ASizeForTheNextFilmLeavesTheLastFrameAsItIs) {
         std::filesystem::create_directory(HostInHome("roll"));
         Flow().GetPreferences().SetQvxDPIResize(12);
         gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
-        for (const int answer : {IDNO, IDYES}) {
+        for (const auto& [isPreview, answer] : {std::pair(true, IDNO), {true, IDYES}, {false, IDNO}}) {
             user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
             WaitForPicture(user);
             const CFileSpec last = Flow().GetCurrentImageSpec();
             user.Enter(user.Control(Form(), FormItem::kZoom), "40");
             user.Select(user.Control(Form(), FormItem::kModeCombo), "Grayscale");
             user.ExpectBox("meant for it, too?", answer);
-            Press(user, kCaptureButton);
+            if (isPreview)
+                Press(user, kCaptureButton);
+            else
+                user.Do([] { EXPECT_TRUE(Form().ConfirmLeavingImage() && Form().ScanToQvxFiles()); });
             CRawImageFile file(last);
             const CImageSetting& stored = *file.GetCurrentSetting();
             EXPECT_EQ(stored.GetDescription()->GetZoom(), answer == IDNO ? 100 : 40);

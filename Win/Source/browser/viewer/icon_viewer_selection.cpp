@@ -329,5 +329,7 @@ void CIconViewer::MoveFocus(CIconGrid::Direction direction) {
         SelectRange(target, target);
     else if (target != start)
         SelectBesideOthers(target, !IsIconSelected(target));
+    // As a click does.
+    m_lastClick = {GetTickCount64(), GetIconFileSpec(target)};
     GoToIcon(target);
 }

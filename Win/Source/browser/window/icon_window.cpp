@@ -340,6 +340,7 @@ bool CIconWindow::GiveUpTypedName() {
     const CString former = form ? form->GetFormerName() : m_nameEdit.GetWindowText();
     if (m_nameEdit.GetWindowText() == former) return false;
     m_nameEdit.SetWindowText(former);
+    m_nameEdit.SetSel(0, -1);
     form->FinishNextName();
     return true;
 }
