@@ -1000,12 +1000,14 @@ TEST_F(CameraJourney, AShotBesideASlideShowTakesNothingFromItsSlides) {
         user.Click(user.Control(controller, kNextImage));
         WaitForPicture(user);
         EXPECT_THAT(getName(), HasSubstr(" 002"));
-        m_back->PressShutter();
-        user.WaitUntil([&] { return getName().find(" 004") != std::string::npos; });
-        WaitForPicture(user);
-        EXPECT_EQ(GetImageCorrection()->GetContrast(), 33);
-        EXPECT_NEAR(GetImageDescription()->GetCropLeft(), crop, 0.001);
-        EXPECT_EQ(GetImageDescription()->GetRotation(), rotation);
+        for (const char* number : {" 004", " 005"}) {
+            m_back->PressShutter();
+            user.WaitUntil([&] { return getName().find(number) != std::string::npos; });
+            WaitForPicture(user);
+            EXPECT_EQ(GetImageCorrection()->GetContrast(), 33) << number;
+            EXPECT_NEAR(GetImageDescription()->GetCropLeft(), crop, 0.001) << number;
+            EXPECT_EQ(GetImageDescription()->GetRotation(), rotation) << number;
+        }
         user.Click(user.Control(controller, kNextImage));
         WaitForPicture(user);
         EXPECT_THAT(getName(), HasSubstr(" 003"));

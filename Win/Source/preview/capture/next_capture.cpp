@@ -7,13 +7,18 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "engine/imagemodel/image_description.h"
 
+// The show may also rest on a capture that has just come.
+static bool IsSlideShown(const CPreviewWindow& form) {
+    return form.IsFullScreen() && form.GetControls().modeSettings.IsStoredInUse();
+}
+
 CNextCapture::CNextCapture(CPreviewWindow& form)
     : m_form(form),
-      m_isOfCamera(!form.HasForeignSettings() && !form.IsFullScreen()),
+      m_isOfCamera(!form.HasForeignSettings() && !IsSlideShown(form)),
       m_isWhole(form.GetPreview()->HasImage() && !form.GetPreview()->HasCrop()),
       m_isOfOtherBack(!form.IsBackOfImageConnected() &&
-                      (form.IsFullScreen() || !form.IsPictureOfConnectedBack())),
-      m_isOfOtherModel(!form.IsFullScreen() && form.IsPictureOfOtherModel()) {}
+                      (IsSlideShown(form) || !form.IsPictureOfConnectedBack())),
+      m_isOfOtherModel(!IsSlideShown(form) && form.IsPictureOfOtherModel()) {}
 
 void CNextCapture::TakeOver() const {
     CImageDescription& description = *GetImageDescription();
