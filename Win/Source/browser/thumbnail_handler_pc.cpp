@@ -169,7 +169,8 @@ void CThumbnailHandlerPC::KeepName(const CFileSpec& taken) {
     // It may be back before anybody has noticed.
     const CString missing = std::exchange(m_missingFolder, {});
     const CString folder = GetPathFolder(taken.GetFullPath());
-    if (!missing.IsEmpty() && JoinFolder(missing) != JoinFolder(folder)) TellOfLostFolder(missing, folder);
+    const bool isElsewhere = !missing.IsEmpty() && JoinFolder(missing) != JoinFolder(folder);
+    isElsewhere ? TellOfLostFolder(missing, folder) : NoteFolderIsThere();
 }
 
 std::vector<std::string> CThumbnailHandlerPC::GetKeptNames(const CFileSpec& folder) const {

@@ -50,7 +50,9 @@ private:
 };
 
 // Nobody looks for the day's pictures elsewhere unasked.
+// Once for each loss: a picture that was written into the folder ends it.
 void TellOfLostFolder(const CString& lost, const CString& next);
+void NoteFolderIsThere();
 
 class CIconWindow : public CToolWindow {
 public:

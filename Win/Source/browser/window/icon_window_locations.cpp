@@ -16,7 +16,6 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/shell/app.h"
-#include "common/clock.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
@@ -57,13 +56,15 @@ CString FindExistingFolder(const CPreferencesPC& preferences, std::int32_t list)
 
 }  // namespace
 
+// The watch notices it, too.
+static CString s_toldOfFolder;
+
+void NoteFolderIsThere() {
+    s_toldOfFolder.Empty();
+}
+
 void TellOfLostFolder(const CString& lost, const CString& next) {
-    // The watch notices it, too.
-    constexpr std::uint64_t longestWay = 60000;
-    static std::pair<CString, std::uint64_t> told;
-    const std::pair<CString, std::uint64_t> former = std::exchange(told, {lost, GetTickCount64()});
-    const bool isTold = former.first == lost && told.second - former.second < longestWay;
-    if (isTold || GetRemoteServerDialog()->IsServerRunning()) return;
+    if (std::exchange(s_toldOfFolder, lost) == lost || GetRemoteServerDialog()->IsServerRunning()) return;
     const CNoticesForLater notices(ShowNoticesSoon);
     const char* const reason = FolderExists(lost) ? "The folder for new pictures was missing for a while:"
                                                   : "The folder for new pictures is not there any more:";

@@ -236,11 +236,18 @@ void CMainFrame::RunPreferencesSheet(CPreviewWindow& form) {
         times.WriteChanges(form);
         // The program may come to a sudden end.
         GetApp()->GetPreferences()->SavePreferences();
+        const bool isForShown =
+            CColorManager::IsProfileKey(kProfileRGB, GetImageCorrection()->GetRGBProfile().GetName());
         if (GetDefaultProfiles() != formerProfiles && form.GetThumbnailHandler()->GetImageCount() > 0)
-            ShowMessageBox(GetLocalizedString("The new default profile is for the picture that is shown and "
-                                              "for new ones. Captures that are already stored keep theirs.",
-                                              64526),
-                           MB_ICONINFORMATION);
+            ShowMessageBox(
+                isForShown
+                    ? GetLocalizedString("The new default profile is for the picture that is shown and "
+                                         "for new ones. Captures that are already stored keep theirs.",
+                                         64526)
+                    : GetLocalizedString("The new default profile is for new pictures. Captures that "
+                                         "are already stored keep theirs.",
+                                         64528),
+                MB_ICONINFORMATION);
     }
     if (showedConsole || options.ShowLogMessageDialog)
         ShowDebugConsole(options.ShowLogMessageDialog, static_cast<std::int32_t>(options.DebugMessageLevels));
