@@ -1288,19 +1288,27 @@ TEST_F(BrowserJourney, ADiskThatIsMissingAtTheStartIsToldOf) {
     });
 }
 
-TEST_F(BrowserJourney, ADiskThatIsMissingForTheTimeOfAPictureIsToldOf) {
+TEST_F(BrowserJourney, ADiskThatIsMissingForTheTimeOfAPictureIsToldOfEachTime) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("disk", {"one"}));
-        user.ExpectBox("missing for a while");
-        user.Do([this] {
-            CThumbnailHandlerPC& pictures = *Form().GetThumbnailHandler();
-            std::filesystem::rename(HostInHome("disk"), HostInHome("away"));
-            const CFileSpec picture = pictures.GetNewImageFileSpec();
-            std::filesystem::rename(HostInHome("away"), HostInHome("disk"));
-            EXPECT_THAT(picture.GetFullPath(), HasSubstr("Scratchpad"));
-            pictures.KeepName(picture);
+        int told = 0;
+        const MessageBoxAnswers answers([&](const MessageBoxRequest& request) {
+            if (request.text.Find("missing for a while") >= 0) ++told;
+            return int(IDOK);
         });
-        user.WaitUntilIdle();
+        const auto takePicture = [this](bool isMissing) {
+            CThumbnailHandlerPC& pictures = *Form().GetThumbnailHandler();
+            if (isMissing) std::filesystem::rename(HostInHome("disk"), HostInHome("away"));
+            const CFileSpec picture = pictures.GetNewImageFileSpec();
+            if (isMissing) std::filesystem::rename(HostInHome("away"), HostInHome("disk"));
+            EXPECT_THAT(picture.GetFullPath(), HasSubstr(isMissing ? "Scratchpad" : "disk"));
+            pictures.KeepName(picture);
+        };
+        for (const auto& [isMissing, count] : {std::pair(true, 1), {true, 1}, {false, 1}, {true, 2}}) {
+            user.Do([&] { takePicture(isMissing); });
+            user.WaitUntilIdle();
+            EXPECT_EQ(told, count);
+        }
     });
 }
 

@@ -631,6 +631,29 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAtTheEndToo) {
     }
 }
 
+// There is no next film to ask about.
+TEST_F(FilmJourney, ASizeTypedForTheLastFrameIsThereAfterTheEnd) {
+    for (const bool isLogout : {false, true}) {
+        Run([&](User& user) {
+            Flow().GetPreferences().SetQvxDPIResize(12);
+            gScanQvxDestination = MakeFileSpec(InHome(""));
+            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+            WaitForPicture(user);
+            std::ofstream(HostInHome("name")) << HostPath(Flow().GetCurrentImageSpec().GetFullPath());
+            user.Enter(user.Control(Form(), FormItem::kZoom), "40");
+            if (!isLogout) return;
+            user.Do([] { raise(SIGTERM); });
+            user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
+        });
+        Run([&](User&) {
+            std::string name;
+            std::getline(std::ifstream(HostInHome("name")), name);
+            CRawImageFile file(MakeFileSpec(ProgramPath(name)));
+            EXPECT_EQ(file.GetCurrentSetting()->GetDescription()->GetZoom(), 40) << isLogout;
+        });
+    }
+}
+
 TEST_F(FilmJourney, ASetupMadeFromTheLastFrameStaysItsLook) {
     Run([&](User& user) {
         std::filesystem::create_directory(HostInHome("roll"));
