@@ -64,7 +64,8 @@ void NoteFolderIsThere() {
 }
 
 void TellOfLostFolder(const CString& lost, const CString& next) {
-    if (std::exchange(s_toldOfFolder, lost) == lost || GetRemoteServerDialog()->IsServerRunning()) return;
+    const CString folder = JoinFolder(lost);
+    if (std::exchange(s_toldOfFolder, folder) == folder || GetRemoteServerDialog()->IsServerRunning()) return;
     const CNoticesForLater notices(ShowNoticesSoon);
     const char* const reason = FolderExists(lost) ? "The folder for new pictures was missing for a while:"
                                                   : "The folder for new pictures is not there any more:";
