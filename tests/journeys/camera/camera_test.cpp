@@ -102,6 +102,12 @@ protected:
     }
     // Those of the capture folder.
     static std::int32_t CountCaptures() { return Form().GetThumbnailHandler()->GetImageCount(); }
+    static void ShowFirstCapture(User& user) {
+        // After a start the folder is read in the background.
+        user.WaitUntil([] { return CountCaptures() > 0; });
+        user.Do([] { Form().ShowImage(Form().GetThumbnailHandler()->GetImage(0)->GetFileSpec()); });
+        WaitForPicture(user);
+    }
 
     CSimulatedBack* m_back = nullptr;
 };
@@ -1660,8 +1666,7 @@ TEST_F(CameraJourney, TheISOChosenBeforeTheBackIsUsedIsTheNextPicturesInALaterSe
     });
     Run([&](User& user) {
         ASSERT_FALSE(Form().IsCameraMode());
-        user.Do([] { Form().ShowImage(Form().GetThumbnailHandler()->GetImage(0)->GetFileSpec()); });
-        WaitForPicture(user);
+        ShowFirstCapture(user);
         user.Choose("Window > Exposure");
         user.Select(user.Control(user.WaitForWindow("Exposure"), 1302), "200");
     });
@@ -1772,8 +1777,7 @@ TEST_F(CameraJourney, ScannerAndBackKeepTheirOwnSetupAndCorrections) {
         AttachBack(devices);
     };
     const auto showCapture = [](User& user) {
-        user.Do([] { Form().ShowImage(Form().GetThumbnailHandler()->GetImage(0)->GetFileSpec()); });
-        WaitForPicture(user);
+        ShowFirstCapture(user);
         EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmPositive);
     };
     constexpr int setupContrast = -20;

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "Win/Source/browser/window/folder_look.h"
 #include "Win/Source/browser/window/icon_info_tip.h"
 #include "Win/Source/browser/window/location_combo_box.h"
 #include "Win/Source/framework/controls/accel_aware_edit.h"
@@ -170,6 +171,7 @@ private:
     CString m_lostFolder;
     // With its volume.
     std::pair<CString, std::uint64_t> m_seenFolder;
+    CFolderLook m_folderLook;
     bool m_isSortAscending = true;
     // From the template.
     int m_leastHeight = 0;

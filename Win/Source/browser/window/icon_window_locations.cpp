@@ -212,6 +212,11 @@ void CIconWindow::OnStorageChanged() {
     if (lost.IsEmpty() || !GetThumbnailHandler()) return;
     // There may be no other folder. The user is asked once, and sees the files when it is back.
     const bool wasLost = lost == m_lostFolder;
+    const std::optional<FileInformation> found = m_folderLook.Take(lost);
+    if (!found) return;
+    if (found->isFolder && !wasLost && m_seenFolder == std::pair(lost, found->volume))
+        return m_viewer->RestoreLostWatch();
+    // Its disk has just answered.
     FileInformation now;
     const bool exists = GetFileInformation(lost, now) && now.isFolder;
     if (exists != wasLost) {
