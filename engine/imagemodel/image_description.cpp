@@ -125,7 +125,7 @@ void CImageDescription::DropZoomOfScan() {
 }
 
 void CImageDescription::MultiplyZoom(float factor) {
-    const bool isChosen = IsZoomChosen();
+    const bool isChosen = IsSizeChosen();
     SetZoom(m_zoom * factor);
     if (isChosen) ChooseZoom(m_zoom);
 }
@@ -344,7 +344,7 @@ void CImageDescription::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("Descreen", m_descreen);
     coder.WriteLong("AdaptiveLight", m_adaptiveLight);
     coder.WriteDouble("Zoom", m_zoom);
-    if (IsZoomChosen()) coder.WriteBool("ZoomIsChosen", true);
+    if (IsSizeChosen()) coder.WriteBool("ZoomIsChosen", true);
     if (m_scanZoom == m_zoom) coder.WriteBool("ZoomIsOfScan", true);
     if (m_pulledZoom.zoom == m_zoom) {
         coder.WriteDouble("ZoomWithoutCrop", m_pulledZoom.before);

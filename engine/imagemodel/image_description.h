@@ -31,7 +31,10 @@ public:
     // For a size that the user gives this picture. It stays when the picture gets another setup, while one
     // that came with a setup goes with it.
     void ChooseZoom(float percent) { m_zoom = m_chosenZoom = percent; }
-    bool IsZoomChosen() const { return m_chosenZoom == m_zoom && m_zoom != 100; }
+    bool IsZoomChosen() const { return IsSizeChosen() && m_zoom != 100; }
+    // Also when the picture happens to have that size with all its pixels. Another one has it in another
+    // zoom.
+    bool IsSizeChosen() const { return m_chosenZoom == m_zoom; }
     void ForgetZoomWasChosen() { m_chosenZoom = 0; }
     // A film is small: what enlarges its scan to a print would blow up a stored picture.
     void MarkZoomAsOfScan() { m_scanZoom = m_zoom; }

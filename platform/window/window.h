@@ -266,6 +266,8 @@ public:
     virtual bool OnChildNotify(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result);
     // The window is gone; an object that was made for it alone deletes itself here.
     virtual void PostNcDestroy() {}
+    // With the left button, here or in a window within this one, while they take no input.
+    virtual void OnRefusedClick(const CWnd& /*clicked*/, UINT /*flags*/, CPoint) {}
 
 protected:
     // The default handling of the message at hand, with the values it came with. Each function below does it.

@@ -120,7 +120,8 @@ void ConnectBrowser(bool connect) {
 void ScrollBrowserTo(const CFileSpec& file) {
     CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
     if (!viewer) return;
-    viewer->MakeFileVisible(file, true);
+    // The next click is aimed already.
+    if (!viewer->IsClickedPictureMeant()) viewer->MakeFileVisible(file, true);
     viewer->Invalidate(false);
 }
 

@@ -222,8 +222,9 @@ public:
 
     // --- Image files (files/) ---
 
-    // An empty file stands for the browser's first selected image. The index is that of a setting in the
-    // file, -1 its current one.
+    // The browser's first one.
+    void ShowSelectedImage();
+    // The index is that of a setting in the file, -1 its current one.
     bool ShowImage(const CFileSpec& file, std::int16_t settingIndex = -1, bool applySetting = true);
     // To be asked before a command of the user puts something else in the shown image's place. False when the
     // user keeps it for changes that would be lost: no file can take them.

@@ -45,7 +45,7 @@ void CPreviewWindow::OnFormMessage(FormMessage message, WPARAM wParam, LPARAM lP
     switch (message) {
         case kMessageOpenSelection:
             SetMainStatusText(41937);
-            ShowImage({});
+            ShowSelectedImage();
             return;
         case kMessageDeleteFiles:
             return RefreshAfterDelete(nullptr, false);

@@ -166,7 +166,8 @@ void SetCropFractions(CImageDescription& description, const CropFractions& wante
     // stays whole, and fits into the other one's size.
     const auto [smaller, larger] = std::minmax({width / crop.imageWidth, height / crop.imageHeight});
     const double scale = !isSizeKnown ? 1 : IsCrop(crop) ? smaller : larger;
-    if (isSizeKnown && description.GetZoom() != 100) description.MultiplyZoom(static_cast<float>(1 / scale));
+    if (isSizeKnown && (description.GetZoom() != 100 || description.IsSizeChosen()))
+        description.MultiplyZoom(static_cast<float>(1 / scale));
     if (!IsCrop(crop)) return description.SetCrop(0, 0, 0, 0);
     if (width <= 0 || height <= 0 || description.GetResolution() == 0) return;
 

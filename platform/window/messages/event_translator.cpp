@@ -183,6 +183,15 @@ WPARAM HeldKeyFlags(Qt::MouseButtons buttons, Qt::KeyboardModifiers modifiers) {
     return held;
 }
 
+void TellOfRefusedClick(const NativeWindow& window, const QMouseEvent& event) {
+    if (event.button() != Qt::LeftButton) return;
+    const CWnd& clicked = *CWnd::FromHandle(window.m_handle);
+    const auto flags = static_cast<UINT>(HeldKeyFlags(event.buttons(), event.modifiers()));
+    const CPoint point = window.ToClient(window.m_widget->mapFromGlobal(event.globalPosition()));
+    for (const NativeWindow* around = &window; around; around = around->Parent())
+        CWnd::FromHandle(around->m_handle)->OnRefusedClick(clicked, flags, point);
+}
+
 // The program may handle a key in the early look at it.
 bool IsKeyDown(const QEvent& event) {
     return event.type() == QEvent::KeyPress || event.type() == QEvent::ShortcutOverride;
@@ -479,7 +488,10 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     NativeWindow* capture = NativeWindow::Find(GetCaptureHandle());
     if (!window && !capture) return false;
     NativeWindow* target = capture ? capture : EnabledWindow(window);
-    if (target != window && !capture && IsPress(*event)) NoteRefusedInput(*window);
+    if (target != window && !capture && IsPress(*event)) {
+        NoteRefusedInput(*window);
+        TellOfRefusedClick(*window, *event);
+    }
     if (target == window && IsPress(*event)) s_refusedMove.reset();
     // The click waits, and what is typed after it is meant for this field.
     if (target && target->m_takesInputAlways && IsPress(*event) && MessageQueue::Get().IsCollecting())

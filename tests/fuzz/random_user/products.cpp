@@ -320,12 +320,14 @@ private:
         shot.look.zoom = own.zoom * (isScaled ? 1.0 * shown.resolution / own.resolution : 1);
         shot.look.zoomWithoutCrop = own.zoomWithoutCrop;
     }
-    // The size that it was given belongs to a crop, and stays as it is read: in pixels or centimetres.
+    // The size that it was given stays as it is read, in pixels or centimetres, unless the setup has one,
+    // too.
     void GiveSetup(Framing& look, const std::string& setup) {
         constexpr int resolution = 300;
         if (m_unit != kPixels && look.zoom != 100) look.zoom *= 1.0 * resolution / look.resolution;
         look.resolution = resolution;
-        if (setup == kSetup || !look.HasCrop() || look.isZoomOfSetup)
+        const bool hasOwnSize = look.zoom != 100 && !look.isZoomOfSetup;
+        if (!hasOwnSize || (setup == kSetup && m_replacesCrops))
             look.ChooseZoom(setup == kSetup ? kZoomOfSetup : 100, true);
         // One that was typed before the crop was pulled is given up.
         if (look.zoomWithoutCrop != 100 && look.zoomWithoutCrop != kZoomOfSetup) look.zoomWithoutCrop = 0;

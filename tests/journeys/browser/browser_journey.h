@@ -73,7 +73,7 @@ protected:
 
     // Until a new picture may take the selection from the one that was clicked.
     static void ForgetClick(User& user) {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(3100);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(8100);
         user.WaitUntil([&] { return std::chrono::steady_clock::now() > end; });
     }
     static void WaitForBack(User& user) {

@@ -97,7 +97,7 @@ TEST_F(BrowserJourney, ACaptureThatComesWhileTheUserSelectsIsNotDeletedInsteadUn
         user.Press(VK_RIGHT);
         takeShotAtCamera(4);
         // On a slow machine the shot may take longer than a click counts.
-        if (std::chrono::steady_clock::now() - start < std::chrono::seconds(3)) {
+        if (std::chrono::steady_clock::now() - start < std::chrono::seconds(8)) {
             EXPECT_TRUE(isSelected(1) && !isSelected(3));
         }
         ClickIcon(user, 0);
@@ -356,6 +356,67 @@ TEST_F(BrowserJourney, WhoSortsBetweenTwoNamesGoesOnWithTheNextName) {
         user.Click(name);
         user.Type("Ida Ros");
         EXPECT_EQ(name.GetWindowText(), "Ida Ros");
+    });
+}
+
+TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
+    CSimulatedBankBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Choose("File > Close", &Import());
+        ChooseFolder(user, MakeFolder("party", {"a", "b", "c", "d"}));
+        CWnd& approve = user.Control(Browser(), "Approve");
+        const auto getApproved = [this] {
+            std::string names;
+            for (const char* name : {"a", "b", "c", "d", "Image 001", "Image 002"}) {
+                const CRawImageFile* image = Form().GetThumbnailHandler()->FindImage(
+                    MakeFileSpec(InHome("party") + "\\" + name + ".qvx"));
+                if (image && image->IsApproved()) names += name;
+            }
+            return names;
+        };
+        const auto takeShot = [&](std::size_t count, const std::function<void()>& meanwhile) {
+            back->PressShutter();
+            user.WaitUntil(&CBusyLock::IsBusy);
+            meanwhile();
+            user.WaitUntil([&] { return Listed().size() == count && !CBusyLock::IsBusy(); });
+            user.WaitUntilIdle();
+        };
+        const auto clickInVain = [](const CWnd& window, CPoint place) {
+            window.ClientToScreen(&place);
+            QWidget* const widget = QApplication::widgetAt(place.x, place.y);
+            QTest::mouseClick(widget, Qt::LeftButton, {}, widget->mapFromGlobal(QPoint(place.x, place.y)));
+        };
+        const auto clickIconInVain = [&](int index) {
+            const CIconViewer& viewer = *Browser().GetIconViewer();
+            clickInVain(viewer, viewer.GetIconRect(index).CenterPoint());
+        };
+        ClickIcon(user, 0);
+        user.Click(approve);
+        takeShot(5, [&] { clickIconInVain(2); });
+        user.Click(approve);
+        EXPECT_EQ(getApproved(), "ac");
+        takeShot(6, [&] {
+            clickIconInVain(1);
+            clickInVain(approve, {9, 9});
+            clickIconInVain(3);
+        });
+        EXPECT_EQ(getApproved(), "abc");
+        user.Click(approve);
+        EXPECT_EQ(getApproved(), "abcd");
+    });
+}
+
+TEST_F(BrowserJourney, AFileWhosePathIsTooLongIsNotTakenForTheSelectedOne) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one", "two"}));
+        ClickIcon(user, 1);
+        user.ExpectBox("Illegal file path");
+        user.Do([&] { Form().OpenFiles({InHome(std::string(250, 'x')) + "\\far.qvx"}); });
+        EXPECT_EQ(Flow().GetCurrentImageSpec().GetName(), "");
     });
 }
 

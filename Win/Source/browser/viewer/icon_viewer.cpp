@@ -65,7 +65,8 @@ CIconViewer* CIconViewer::GetImportViewer() {
 
 const MessageMap& CIconViewer::GetMessageMap() const {
     static const MessageMap map(CScrollView::GetMessageMap(),
-                                {On::Message(Viewer::kMessageListUpdated, &CIconViewer::OnListUpdated)});
+                                {On::Message(Viewer::kMessageListUpdated, &CIconViewer::OnListUpdated),
+                                 On::Message(Viewer::kMessageLateClicks, &CIconViewer::OnLateClicks)});
     return map;
 }
 

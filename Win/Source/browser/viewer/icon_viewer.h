@@ -9,7 +9,9 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
+#include <vector>
 
 #include "Win/Source/browser/viewer/icon_grid.h"
 #include "Win/Source/browser/viewer/viewer_codes.h"
@@ -89,6 +91,14 @@ public:
     bool MakeFileVisible(const CFileSpec& file, bool scroll);
     // A capture has come. True when the user is working here on several images, which must stay selected.
     bool KeepsSelectionFromNewImage();
+    // The next command is for the picture that the user has just clicked.
+    bool IsClickedPictureMeant() const;
+    // Between these two, clicks on thumbnails and Approve are refused, but count afterwards: who picks
+    // pictures out while others come in doesn't notice that one was refused.
+    void BeginLateClicks();
+    void EndLateClicks() { PostMessage(Viewer::kMessageLateClicks); }
+    void NoteLateClick(UINT flags, CPoint point);
+    void NoteLateApproval();
     // A capture has come in the middle of the user's work, or a click or a key was refused, so the selection
     // may not be what they take it for.
     bool IsSelectionInDoubt() const;
@@ -241,10 +251,12 @@ private:
     void SelectBesideOthers(std::int32_t index, bool selected);
     void SelectRange(std::int32_t first, std::int32_t last);
     void SelectOnly(std::int32_t index);
+    void SelectFiles(const std::vector<CFileSpec>& files);
     void SetFocusIcon(std::int32_t index);
     void FollowFocus(bool wasInView);
     static void ExplainLeavingOut(const CFileSpec& file);
     void FinishClick(std::int32_t index, UINT flags);
+    LRESULT OnLateClicks(WPARAM, LPARAM);
     void RunContextCommand(std::int32_t command, const CFileSpec& file);
     void RunInWindow(std::int32_t command);
     void MoveToEnd(bool last);
@@ -294,6 +306,16 @@ private:
         std::uint64_t time = 0;
         CFileSpec file;
     } m_lastClick;
+    struct LateClicks {
+        struct Click {
+            CFileSpec file = {};
+            UINT flags = 0;
+            bool approves = false;
+        };
+        std::vector<CFileSpec> selection;
+        std::vector<Click> clicks;
+    };
+    std::optional<LateClicks> m_lateClicks;
     // At the top left when the program last ended; brought into view once.
     CFileSpec m_StartFile;
     bool m_bShowStartFile = true;

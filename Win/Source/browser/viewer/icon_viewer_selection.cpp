@@ -89,23 +89,35 @@ void CIconViewer::SelectRange(std::int32_t first, std::int32_t last) {
     m_RefusedInput = CountRefusedInput();
 }
 
+void CIconViewer::SelectFiles(const std::vector<CFileSpec>& files) {
+    SelectWhere([&](std::int32_t index) {
+        return std::ranges::any_of(
+            files, [&](const CFileSpec& file) { return file.IsEqual(GetIconFileSpec(index)); });
+    });
+}
+
 void CIconViewer::SelectOnly(std::int32_t index) {
     SelectRange(index, index);
     SetFocusIcon(index);
 }
 
+// The desktop's file dialog is none of the program's windows.
+static bool IsUserBesideMainWindow() {
+    const CWnd* const active = CWnd::GetActiveWindow();
+    return active != AfxGetMainWnd() && (active || IsModalDialogOpen());
+}
+
 // Only in the main window is the new one seen. Clicks that fell into the shot were refused, and the user may
 // not have noticed.
 bool CIconViewer::KeepsSelectionFromNewImage() {
-    const CWnd* const active = CWnd::GetActiveWindow();
-    m_bSelectionInDoubt = active != AfxGetMainWnd();
-    // The desktop's file dialog is none of the program's windows.
-    const bool isUserHere = active || IsModalDialogOpen();
-    // The user is about to do something with the picture that was clicked.
-    constexpr std::uint64_t timeForCommand = 3000;
-    const bool isJustClicked =
-        !m_lastClick.file.GetName().empty() && GetTickCount64() - m_lastClick.time < timeForCommand;
-    return isUserHere && m_bSelectionInDoubt && (CountSelected() > 1 || isJustClicked);
+    m_bSelectionInDoubt = CWnd::GetActiveWindow() != AfxGetMainWnd();
+    return (IsUserBesideMainWindow() && CountSelected() > 1) || IsClickedPictureMeant();
+}
+
+bool CIconViewer::IsClickedPictureMeant() const {
+    constexpr std::uint64_t timeForCommand = 8000;
+    return IsUserBesideMainWindow() && !m_lastClick.file.GetName().empty() &&
+           GetTickCount64() - m_lastClick.time < timeForCommand;
 }
 
 bool CIconViewer::IsSelectionInDoubt() const {
@@ -212,6 +224,46 @@ void CIconViewer::FinishClick(std::int32_t index, UINT flags) {
     } else {
         SelectOnly(index);
     }
+}
+
+void CIconViewer::BeginLateClicks() {
+    if (!m_lateClicks) m_lateClicks.emplace();
+}
+
+void CIconViewer::NoteLateClick(UINT flags, CPoint point) {
+    const std::int32_t index = HitTest(point + GetScrollPosition());
+    if (!m_lateClicks || IsModalDialogOpen() || index == kNoIcon) return;
+    if (m_lateClicks->clicks.empty()) m_lateClicks->selection = CopySelectedFiles();
+    m_lateClicks->clicks.push_back({.file = GetIconFileSpec(index), .flags = flags});
+}
+
+void CIconViewer::NoteLateApproval() {
+    if (!m_lateClicks || IsModalDialogOpen()) return;
+    if (m_lateClicks->clicks.empty()) m_lateClicks->selection = CopySelectedFiles();
+    m_lateClicks->clicks.push_back({.approves = true});
+}
+
+LRESULT CIconViewer::OnLateClicks(WPARAM, LPARAM) {
+    const std::optional<LateClicks> late = std::exchange(m_lateClicks, {});
+    if (!late || late->clicks.empty()) return 0;
+    const std::vector<CFileSpec> selectedSince = CopySelectedFiles();
+    SelectFiles(late->selection);
+    for (const auto& [file, flags, approves] : late->clicks) {
+        if (approves) {
+            if (CountSelected() > 0) ApproveSelected();
+            continue;
+        }
+        m_lastClick = {GetTickCount64(), file};
+        const std::int32_t index = FindFileIndex(file);
+        if (flags & MK_CONTROL)
+            SelectBesideOthers(index, !IsIconSelected(index));
+        else if (index == kNoIcon)
+            DeselectAll();
+        FinishClick(index, flags);
+    }
+    if (std::ranges::all_of(late->clicks, &LateClicks::Click::approves)) SelectFiles(selectedSince);
+    UpdateWindowButtons();
+    return 0;
 }
 
 void CIconViewer::OnLButtonDblClk(UINT flags, CPoint point) {

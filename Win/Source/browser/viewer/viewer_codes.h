@@ -26,8 +26,9 @@ constexpr UINT kMessageUpdateContextMenu = 30330;
 // The window posts this to itself.
 constexpr UINT kMessageSearch = 30335;
 constexpr UINT kMessageAskForFolder = 30336;
-// The viewer posts this to itself.
+// The viewer posts these to itself.
 constexpr UINT kMessageListUpdated = 38217;
+constexpr UINT kMessageLateClicks = 38218;
 
 // The window's controls that the viewer reads or sets. A window need not have them all.
 enum Control : UINT {

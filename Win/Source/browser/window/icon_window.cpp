@@ -373,6 +373,11 @@ void CIconWindow::OnEnable(bool enable) {
     if (enable) PostMessage(kMessageSearch);
 }
 
+void CIconWindow::OnRefusedClick(const CWnd& clicked, UINT flags, CPoint point) {
+    if (&clicked == m_viewer.get()) m_viewer->NoteLateClick(flags, point);
+    if (&clicked == GetDlgItem(Viewer::kApproveButton)) m_viewer->NoteLateApproval();
+}
+
 void CIconWindow::OnSearch() {
     if (IsWindowEnabled()) ApplySearch();
 }

@@ -104,6 +104,7 @@ protected:
     void OnGetMinMaxInfo(MINMAXINFO* info) override;
     void OnShowWindow(bool show, UINT status) override;
     void OnEnable(bool enable) override;
+    void OnRefusedClick(const CWnd& clicked, UINT flags, CPoint point) override;
     CBrush* OnCtlColor(CDC* dc, CWnd* control, UINT kind) override;
     void OnInitMenuPopup(CMenu* popup, UINT index, bool systemMenu) override;
 

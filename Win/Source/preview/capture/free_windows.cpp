@@ -57,10 +57,12 @@ CFreeWindows::CFreeWindows(bool isSeries) {
     for (const CWnd* window : CWnd::GetTopLevelWindows())
         if (window != frame && window->IsWindowVisible() && std::ranges::count(free, window) == 0)
             m_blocks.emplace_back(window);
+    if (CIconViewer* thumbnails = CIconViewer::GetThumbnailsViewer()) thumbnails->BeginLateClicks();
 }
 
 CFreeWindows::~CFreeWindows() {
     if (const CWnd* name = FindNameField()) LetUserTypeAlways(*name);
+    if (CIconViewer* thumbnails = CIconViewer::GetThumbnailsViewer()) thumbnails->EndLateClicks();
 }
 
 void CFreeWindows::Serve() {

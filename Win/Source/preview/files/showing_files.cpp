@@ -11,6 +11,7 @@
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
@@ -48,11 +49,16 @@ void CPreviewWindow::BringMainFrameToFront() {
     frame->SetForegroundWindow();
 }
 
+static void ReportPathTooLong(const CString& path) {
+    ShowFormMessage(FormatCString("%s \"%s\".\n", GetLocalizedString("Illegal file path", 41949), path));
+}
+
 void CPreviewWindow::OpenFiles(const std::vector<CString>& paths) {
     if (paths.empty()) return;
     // Its next slide would come in the midst of the opening, or take the picture away.
     if (IsFullScreen()) ExitSlideShow();
     const CFileSpec first = MakeFileSpec(paths.front());
+    if (first.GetName().empty()) return ReportPathTooLong(paths.front());
     if (IsQvxFileName(paths.front()))
         ShowImage(first);
     else
@@ -74,15 +80,15 @@ void CPreviewWindow::OpenFiles(const std::vector<CString>& paths) {
                         unseen);
 }
 
+void CPreviewWindow::ShowSelectedImage() {
+    if (const CRawImageFile* selected = m_pThumbnailHandler->GetFirstSelected())
+        ShowImage(selected->GetFileSpec());
+}
+
 bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingIndex, bool applySetting) try {
     if (IsAppQuitting() || !m_pCaptureFlow || m_pPreview->IsScanRunning()) return false;
-    CFileSpec file = m_pThumbnailHandler->FindAsListed(wanted);
-    if (file.GetName().empty()) {
-        const CRawImageFile* selected = m_pThumbnailHandler->GetFirstSelected();
-        if (!selected) return false;
-        file = selected->GetFileSpec();
-        settingIndex = CCaptureFlow::kCurrentSetting;
-    }
+    const CFileSpec file = m_pThumbnailHandler->FindAsListed(wanted);
+    if (file.GetName().empty()) return false;
     m_pCaptureFlow->FollowMovedImage(file);
     if (!IsShownWith(*this, file, settingIndex) && !ConfirmLeavingImage()) return false;
     const CWaitCursor wait;

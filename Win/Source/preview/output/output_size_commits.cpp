@@ -136,7 +136,9 @@ void COutputSizeFields::CommitZoom(float percent) {
         return ShowLimitMessage(GetZoomRangeText());
     if (percent == description.GetZoom()) return;
     CPreview& view = *m_form.GetPreview();
-    description.SetZoom(percent);
+    description.ChooseZoom(percent);
+    // All its pixels, whatever size that is.
+    if (percent == 100) description.ForgetZoomWasChosen();
     UpdateOutputSize();
     FillResolutionCombo();
     view.UpdatePreview();

@@ -65,6 +65,24 @@ TEST(CropFractions, AMirroredPictureWithACropAtTheSamePlaceShowsAnotherPart) {
     EXPECT_NEAR((mirrored.GetCropLeft() + mirrored.GetCropRight()) / 2, 0.25 * 0.8, 0.01);
 }
 
+TEST(CropFractions, ATypedSizeIsThatOfAPictureWithMorePixelsToo) {
+    const MemoryStreamFactory factory;
+    TestCapture(110, 90).Write(NamedFile("one.qvx"));
+    TestCapture(210, 170).Write(NamedFile("large.qvx"));
+    CRawImageFile one(NamedFile("one.qvx")), large(NamedFile("large.qvx"));
+    CImageDescription shown;
+    shown.SetResolution(254);
+    shown.SetCrop(0.2f, 0.3f, 0.8f, 0.7f);
+    CImageDescription next = shown;
+    SetCropFractions(next, GetCropFractions(shown, one), large);
+    EXPECT_EQ(next.GetZoom(), 100) << "all its pixels";
+    // It happens to be that of the crop.
+    shown.ChooseZoom(100);
+    next = shown;
+    SetCropFractions(next, GetCropFractions(shown, one), large);
+    EXPECT_NEAR(next.GetCropWidth() * next.GetZoom() / 100, 0.6, 0.001);
+}
+
 TEST(CropFractions, ASquareFrameThatWasFoundAPixelHigherIsNoPortrait) {
     const MemoryStreamFactory factory;
     TestCapture(111, 110).Write(NamedFile("one.qvx"));
