@@ -696,6 +696,7 @@ void RandomProducts::Work(User& user, int start) {
         std::fprintf(stderr, "   box %s\n", request.text.String().c_str());
         const UINT buttons = request.type & MB_TYPEMASK;
         if (buttons != MB_YESNO && buttons != MB_YESNOCANCEL) return int(IDOK);
+        if (request.text.Find("in full size") >= 0) return int(IDNO);
         return m_replacesCrops || request.text.Find("without a crop") >= 0 ? int(IDYES) : int(IDNO);
     });
     m_unit = static_cast<Unit>((GetSeed() + start) % 3);

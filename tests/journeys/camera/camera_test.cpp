@@ -1823,6 +1823,29 @@ TEST_F(CameraJourney, ScannerAndBackKeepTheirOwnSetupAndCorrections) {
     });
 }
 
+TEST_F(CameraJourney, TheNextCaptureHasTheInputProfileOfAnOldOneThatIsShown) {
+    Run([](User& user) {
+        WaitForBack(user);
+        const auto getInput = [] { return GetImageCorrection()->GetInputProfile().GetName(); };
+        std::vector<CFileSpec> captures;
+        for (const char* name : {"sRGB Profile.icc", kDeviceProfileKey}) {
+            Press(user, kCaptureButton);
+            captures.push_back(Flow().GetCurrentImageSpec());
+            user.Do([name] {
+                CFileSpec profile;
+                profile.SetName(name);
+                GetImageCorrection()->SetInputProfile(profile);
+            });
+        }
+        for (const int shown : {0, 1, 0}) {
+            user.Do([&] { Form().ShowImage(captures[shown]); });
+            WaitForPicture(user);
+            Press(user, kCaptureButton);
+            EXPECT_EQ(getInput(), shown == 0 ? "sRGB Profile.icc" : kDeviceProfileKey);
+        }
+    });
+}
+
 TEST_F(CameraJourney, ANewDefaultProfileIsTheShownPicturesAndTheNextOnes) {
     Run([](User& user) {
         WaitForBack(user);

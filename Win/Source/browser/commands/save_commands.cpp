@@ -55,8 +55,10 @@ std::vector<const CImageCorrection*> GetCorrections(
 
 // A size was typed for the print of one picture, and isn't seen among the thumbnails.
 bool WantsFullSize(const std::vector<std::unique_ptr<CImageSetting>>& settings) {
+    // A size that was typed as it is read may differ by a pixel.
+    constexpr float wholeZoom = 99.5f;
     const auto sized = std::ranges::count_if(settings, [](const auto& setting) {
-        return setting->GetDescription()->IsZoomChosen() && setting->GetDescription()->GetZoom() < 100;
+        return setting->GetDescription()->IsZoomChosen() && setting->GetDescription()->GetZoom() < wholeZoom;
     });
     return sized > 0 && sized < std::ssize(settings) &&
            ShowMessageBox(

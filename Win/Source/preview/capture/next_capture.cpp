@@ -31,7 +31,7 @@ void CNextCapture::TakeOver() const {
     };
     if (!m_isOfCamera || m_isOfOtherBack || m_isOfOtherModel) dropCrop();
     if (m_isOfCamera)
-        m_form.GetControls().modeSettings.AdoptStored();
+        m_form.GetControls().modeSettings.AdoptStored(!m_isOfOtherBack && !m_isOfOtherModel);
     else
         m_form.SwitchSetupList(true, true);
     if (!m_isOfOtherBack) return;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Win/Cross/Source/colour/device_color_profiles.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
@@ -195,9 +196,9 @@ void CModeSettings::OnTurned(bool camera) const {
     Preferences().SetAside(camera, std::move(own));
 }
 
-// The input profile is the device's. A default one for the output, of now or of then, goes by its own name in
-// the stored image; another one was chosen for it.
-void CModeSettings::AdoptProfiles(const CImageCorrection& own) const {
+// The device's own profile, of now or of then, and a default one for the output go by their own names in the
+// stored image; another one was chosen for it. Pictures of another back say nothing of this one's input.
+void CModeSettings::AdoptProfiles(const CImageCorrection& own, bool isOfThisBack) const {
     CImageCorrection& correction = *GetImageCorrection();
     for (std::int32_t kind = kProfileInput; kind <= kProfileGray; ++kind) {
         const auto [get, set] = kProfiles[kind];
@@ -215,19 +216,25 @@ void CModeSettings::AdoptProfiles(const CImageCorrection& own) const {
             former.SetName(name);
             return former.IsEqualNoCase(stored);
         };
+        const bool isInput = kind == kProfileInput;
+        const auto wasOfDevice = [&] {
+            return IsProfileAssociated(stored.GetName(), GetCurrentDeviceSystemName());
+        };
         CFileSpec byDefault;
-        if (kind != kProfileInput) byDefault.SetName(kDefaultProfileKeys[kind - 1]);
-        if (kind == kProfileInput || means((own.*get)()))
+        byDefault.SetName(isInput ? kDeviceProfileKey : kDefaultProfileKeys[kind - 1]);
+        if (means((own.*get)()) || (isInput && !isOfThisBack))
             (correction.*set)((own.*get)());
-        else if (means(byDefault) || std::ranges::any_of(Preferences().GetFormerOutProfiles(), wasDefault))
+        else if (means(byDefault) ||
+                 (isInput ? wasOfDevice()
+                          : std::ranges::any_of(Preferences().GetFormerOutProfiles(), wasDefault)))
             (correction.*set)(byDefault);
     }
 }
 
-void CModeSettings::AdoptStored() {
+void CModeSettings::AdoptStored(bool isOfThisBack) {
     if (!IsStoredInUse()) return;
     const std::unique_ptr<CImageSetting> own = Preferences().TakeBack(true);
-    if (own) AdoptProfiles(*own->GetCorrection());
+    if (own) AdoptProfiles(*own->GetCorrection(), isOfThisBack);
     // How the stored one is turned says nothing of how the camera is held now.
     if (own) {
         GetImageDescription()->SetRotation(own->GetDescription()->GetRotation());

@@ -38,7 +38,7 @@ public:
     // Whoever puts a picture upright again that was turned like the next ones means these too.
     void OnTurned(bool camera) const;
     // The next capture takes the settings of the stored one that is shown.
-    void AdoptStored();
+    void AdoptStored(bool isOfThisBack);
 
 private:
     // For the input, RGB, CMYK and grey.
@@ -46,7 +46,7 @@ private:
 
     void SetAsideOwn();
     void GiveBackOwn(bool camera, std::int32_t id) const;
-    void AdoptProfiles(const CImageCorrection& own) const;
+    void AdoptProfiles(const CImageCorrection& own, bool isOfThisBack) const;
     static void AdoptSetupOfStored();
 
     // A stored image names fixed profiles in place of the default ones and the device's.
