@@ -74,11 +74,11 @@ std::vector<std::string> ListEntries(const CString& folder) {
     return names;
 }
 
-// The newest first.
+// The newest first. No disk is asked about them: one of them may belong to a server that doesn't answer.
 std::vector<CString> ReadLastNumbers(const LTCIniFile& file) {
     std::vector<CString> paths;
     for (const std::string& entry : file.GetSection(kLastNumbersSection, true))
-        paths.push_back(StoredPath(entry.substr(entry.find('=') + 1)));
+        paths.emplace_back(entry.substr(entry.find('=') + 1));
     return paths;
 }
 

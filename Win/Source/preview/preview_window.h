@@ -222,6 +222,8 @@ public:
 
     // --- Image files (files/) ---
 
+    // While its disk answers.
+    void NoteSourceOfShownCapture() const { static_cast<void>(ReadSourceOfShownCapture()); }
     // The browser's first one.
     void ShowSelectedImage();
     // The index is that of a setting in the file, -1 its current one.
@@ -476,7 +478,7 @@ private:
     void AskForModelOfOtherBack();
     // Another back is held otherwise.
     void StraightenNextImage();
-    std::optional<CSourceInfo> ReadSourceOfShownCapture() const;
+    std::shared_ptr<const CSourceInfo> ReadSourceOfShownCapture() const;
     void ChooseFirstCameraBody();
     void SyncCameraBody();
     void CreatePreviewView();
@@ -579,6 +581,8 @@ private:
     bool m_isTakenForClient = false;
     // The serial number of the back that was there when the last picture was begun.
     std::uint32_t m_backOfImage = 0;
+    // Null for none. The next shot mustn't wait for the disk of the shown one.
+    mutable std::optional<std::pair<CFileSpec, std::shared_ptr<const CSourceInfo>>> m_sourceOfShown;
     // When the film in the scanner was last previewed, or else the program's start. Older scans may be of
     // another one.
     CDateTime m_filmSince;

@@ -66,6 +66,7 @@ void CApp::DoPeriodicWork(CPreviewWindow& form) {
     if (IsAppQuitting()) return;
     form.HandleDeviceStatus(form.PollDeviceStatus());
     if (!IsAppQuitting()) Companions::FollowImage();
+    if (!IsAppQuitting()) form.NoteSourceOfShownCapture();
     if (!IsAppQuitting() && !IsModalDialogOpen()) LookAfterThumbnailWindows();
     if (!IsAppQuitting()) KeepChoices(form);
     if (!IsAppQuitting() && !flow.IsIdle()) m_pMainFrame->RequestIdleIn(kWorkingMilliseconds);

@@ -204,7 +204,7 @@ private:
         description->SetZoom(100);
         description->SetRotation(0);
         description->SetMirror(false);
-        correction->SetInputProfile(GetProfile(image));
+        if (!HasChosenInput(*correction)) correction->SetInputProfile(GetProfile(image));
         correction->SetEmbedProfile(true);
         description->SetExposure(ShutterValueToIndex(image.record->shutterValue));
         description->SetAperture(ApertureValueToIndex(image.record->apertureValue));
@@ -214,6 +214,16 @@ private:
         setting->SetCreated(m_flow.GetCurrentDateTime());
         setting->SetModified(setting->GetCreated());
         return setting;
+    }
+
+    // Not that of the device, which setups made from a picture name like any other.
+    bool HasChosenInput(const CImageCorrection& correction) const {
+        const CFileSpec input = correction.GetInputProfile();
+        CColorServices* const colors = m_flow.GetImageData().GetColorManager();
+        CFileSpec ofDevice;
+        ofDevice.SetName(kDeviceProfileKey);
+        return colors && !input.GetName().empty() && input.GetName() != kDeviceProfileKey &&
+               input.GetName() != colors->ResolveProfileKey(ofDevice, kProfileInput).GetName();
     }
 
     CFileSpec GetProfile(const BankImage& image) const {

@@ -196,6 +196,15 @@ CFileSpec CCaptureFlow::GetProfileOfOtherDevice(CRawImageFile& image) const {
     return colors->ResolveProfileKey(ofDevice, kProfileInput);
 }
 
+// An opened file stays in its own colours. Those of a device would be wrong in every other program.
+static void KeepOutputColours(const CImageCorrection& own, CImageCorrection& correction) {
+    correction.SetConvert(own.GetConvert());
+    correction.SetEmbedProfile(own.GetEmbedProfile());
+    correction.SetRGBProfile(own.GetRGBProfile());
+    correction.SetCMYKProfile(own.GetCMYKProfile());
+    correction.SetGrayProfile(own.GetGrayProfile());
+}
+
 void CCaptureFlow::ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,
                                         const CImageSetting* own) {
     if (profileOfFile.GetName().empty() ||
@@ -204,6 +213,7 @@ void CCaptureFlow::ReplaceProfileOfFile(CImageCorrection& correction, const CFil
     CFileSpec ofDevice;
     ofDevice.SetName(kDeviceProfileKey);
     correction.SetInputProfile(own ? own->GetCorrection()->GetInputProfile() : ofDevice);
+    if (own && !correction.GetConvert()) KeepOutputColours(*own->GetCorrection(), correction);
 }
 
 // --- Changed settings ---

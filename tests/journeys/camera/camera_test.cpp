@@ -1879,6 +1879,24 @@ TEST_F(CameraJourney, ANewDefaultProfileIsTheShownPicturesAndTheNextOnes) {
     });
 }
 
+TEST_F(CameraJourney, ACaptureWithTheLookOfAnOpenedFileKeepsItsOutputColours) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        CRawImageFile capture(Flow().GetCurrentImageSpec());
+        const CImageCorrection& own = *capture.GetCurrentSetting()->GetCorrection();
+        ASSERT_TRUE(own.GetConvert() && own.GetEmbedProfile());
+        OpenSlide(user);
+        user.Do([] { GetImageCorrection()->SetContrast(17); });
+        const std::unique_ptr<CImageSetting> given = Flow().MakeSettingFor(capture, nullptr);
+        const CImageCorrection& look = *given->GetCorrection();
+        EXPECT_EQ(look.GetContrast(), 17);
+        EXPECT_TRUE(look.GetConvert() && look.GetEmbedProfile());
+        EXPECT_EQ(look.GetRGBProfile().GetName(), own.GetRGBProfile().GetName());
+        user.ExpectBox("lost unless you save", IDYES);
+    });
+}
+
 TEST_F(CameraJourney, AFileGetsTheProfileOfItsDeviceAndLeavesThoseOfOthersAlone) {
     Connect([this](SimulatedDevices& devices) {
         devices.Attach<CSimulatedScanner>();

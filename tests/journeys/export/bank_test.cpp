@@ -199,8 +199,12 @@ TEST_F(BankJourney, AFetchedImageIsWholeAndUprightWhateverItsSetupWasMadeFrom) {
             description.SetCrop(1, 1, 2, 2);
             description.SetRotation(90);
             description.ChooseZoom(46);
+            CFileSpec profile;
+            profile.SetName("sRGB Profile.icc");
+            CImageCorrection correction;
+            correction.SetInputProfile(profile);
             std::int32_t id = -1;
-            ASSERT_TRUE(GetApp()->GetSetups()->AddSetup("Portrait", CImageCorrection(), description, id));
+            ASSERT_TRUE(GetApp()->GetSetups()->AddSetup("Portrait", correction, description, id));
             Flow().GetPreferences().SetCurrentSetup("Portrait", true);
         });
         SelectOnly(bank, List(bank));
@@ -208,6 +212,7 @@ TEST_F(BankJourney, AFetchedImageIsWholeAndUprightWhateverItsSetupWasMadeFrom) {
         CRawImageFile file(InFolder(List(Folder()).front()));
         const CImageSetting& setting = *file.GetCurrentSetting();
         EXPECT_EQ(setting.GetName(), "Portrait+");
+        EXPECT_EQ(setting.GetCorrection()->GetInputProfile().GetName(), "sRGB Profile.icc");
         EXPECT_FALSE(setting.GetDescription()->HasCrop());
         EXPECT_EQ(setting.GetDescription()->GetZoom(), 100);
         EXPECT_EQ(setting.GetDescription()->GetRotation(), 0);

@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "common/clock.h"
 #include "common/scope_exit.h"
+#include "common/scoped_value.h"
 #include "engine/foundation/streams/temporary_file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/known_folders.h"
@@ -17,28 +18,12 @@ namespace {
 constexpr char kTemporaryName[] = "QZTemp";
 constexpr std::chrono::milliseconds kPauseOfService{20};
 constexpr std::uint64_t kLongestWithoutService = 50;
-constexpr std::int32_t kLongWrite = 1 << 20;
 
-thread_local std::function<void()> s_serveDuringFlush;
-thread_local std::uint64_t s_lastService = 0;
+thread_local CServiceDuringFlush* s_service = nullptr;
 
-// `isLong` is for what may take a slow disk seconds.
-void RunWithService(const std::function<void()>& work, bool isLong) {
-    // What is served may store something itself.
-    const std::function<void()> serve = std::exchange(s_serveDuringFlush, nullptr);
-    if (!serve) return work();
-    const ScopeExit restore([&] { s_serveDuringFlush = serve; });
-    if (isLong) {
-        std::future<void> done = std::async(std::launch::async, work);
-        while (done.wait_for(kPauseOfService) != std::future_status::ready)
-            serve();
-        done.get();
-    } else {
-        work();
-        if (GetTickCount64() - s_lastService < kLongestWithoutService) return;
-        serve();
-    }
-    s_lastService = GetTickCount64();
+// A disk may stand still at any block.
+void RunWithService(std::function<void()> work) {
+    s_service ? s_service->Run(std::move(work)) : work();
 }
 
 std::unique_ptr<CFile> OpenScratchFile(const CString& folder) {
@@ -86,7 +71,7 @@ std::int32_t CStreamPC::Read(void* destination, std::int32_t count) {
 
 void CStreamPC::Write(const void* source, std::int32_t count) {
     if (!m_file || !source || count <= 0) return;
-    RunWithService([&] { m_file->Write(source, static_cast<std::size_t>(count)); }, count >= kLongWrite);
+    RunWithService([&] { m_file->Write(source, static_cast<std::size_t>(count)); });
 }
 
 void CStreamPC::Seek(std::int64_t position) {
@@ -102,7 +87,7 @@ std::int64_t CStreamPC::GetSize() {
 }
 
 void CStreamPC::Flush() {
-    if (m_file) RunWithService([this] { m_file->Flush(); }, true);
+    if (m_file) RunWithService([this] { m_file->Flush(); });
 }
 
 void CStreamPC::SetLength(std::int64_t length) {
@@ -114,10 +99,47 @@ CFileSpec CStreamPC::GetFileSpec() const {
 }
 
 CServiceDuringFlush::CServiceDuringFlush(std::function<void()> serve)
-    : m_former(std::exchange(s_serveDuringFlush, std::move(serve))) {}
+    : m_serve(std::move(serve)), m_former(std::exchange(s_service, this)) {}
 
 CServiceDuringFlush::~CServiceDuringFlush() {
-    s_serveDuringFlush = std::move(m_former);
+    s_service = m_former;
+}
+
+void CServiceDuringFlush::Run(std::function<void()> work) {
+    // What is served may store something itself.
+    const ScopedValue serving(s_service, nullptr);
+    std::packaged_task<void()> task(std::move(work));
+    std::future<void> done = task.get_future();
+    {
+        const std::lock_guard lock(m_mutex);
+        m_task = std::move(task);
+    }
+    m_hasTask.notify_one();
+    // It uses what the caller has.
+    const ScopeExit finish([&] {
+        if (done.valid()) done.wait();
+    });
+    bool isServed = false;
+    while (done.wait_for(kPauseOfService) != std::future_status::ready) {
+        m_serve();
+        isServed = true;
+    }
+    if (!isServed && GetTickCount64() - m_lastService >= kLongestWithoutService) {
+        m_serve();
+        isServed = true;
+    }
+    if (isServed) m_lastService = GetTickCount64();
+    done.get();
+}
+
+void CServiceDuringFlush::WriteBesideService(const std::stop_token& end) {
+    std::unique_lock lock(m_mutex);
+    while (m_hasTask.wait(lock, end, [this] { return m_task.valid(); })) {
+        std::packaged_task<void()> task = std::exchange(m_task, {});
+        lock.unlock();
+        task();
+        lock.lock();
+    }
 }
 
 void SetMemoryStreamLength(CStream* stream, std::int64_t length) {

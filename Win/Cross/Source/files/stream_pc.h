@@ -1,7 +1,12 @@
 #pragma once
 
+#include <condition_variable>
+#include <cstdint>
 #include <functional>
+#include <future>
 #include <memory>
+#include <mutex>
+#include <thread>
 
 #include "engine/foundation/streams/file_spec.h"
 #include "engine/foundation/streams/stream.h"
@@ -45,8 +50,20 @@ public:
     CServiceDuringFlush(const CServiceDuringFlush&) = delete;
     CServiceDuringFlush& operator=(const CServiceDuringFlush&) = delete;
 
+    // In a thread of its own. Throws what the work has thrown.
+    void Run(std::function<void()> work);
+
 private:
-    std::function<void()> m_former;
+    void WriteBesideService(const std::stop_token& end);
+
+    const std::function<void()> m_serve;
+    CServiceDuringFlush* const m_former;
+    std::uint64_t m_lastService = 0;
+    std::mutex m_mutex;
+    std::condition_variable_any m_hasTask;
+    std::packaged_task<void()> m_task;
+    // The last one: it uses the others.
+    std::jthread m_writer{[this](const std::stop_token& end) { WriteBesideService(end); }};
 };
 
 // Cuts or extends a stream on a file in memory; leaves all others alone.

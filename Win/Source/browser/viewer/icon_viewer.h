@@ -265,6 +265,7 @@ private:
 
     bool HasSelectionToTransfer() const;
     void ProcessOpenedCapture();
+    bool ConfirmUnapproval();
     bool IsWholeBankMeant() const;
     bool DeleteChosen(DeleteMode mode);
     bool DeleteWholeBank();

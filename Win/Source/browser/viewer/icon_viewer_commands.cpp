@@ -1,5 +1,7 @@
 // Opening, approving, saving and importing.
 
+#include <algorithm>
+
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
@@ -68,8 +70,18 @@ void CIconViewer::OpenSelected() {
     UpdateWindowButtons();
 }
 
+// The selection may be an older one, whose approvals would go without a word.
+bool CIconViewer::ConfirmUnapproval() {
+    const std::vector<CFileSpec> files = CopySelectedFiles();
+    const auto isApproved = [this](const CFileSpec& file) { return m_pThumbnailHandler->IsApproved(file); };
+    return !IsSelectionInDoubt() || !std::ranges::all_of(files, isApproved) ||
+           ShowMessageBox(FormatText("Pictures that are approved: %i. Do you want to take the approval away?",
+                                     {static_cast<int>(files.size())}),
+                          MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) == IDYES;
+}
+
 void CIconViewer::ApproveSelected() {
-    if (!m_pThumbnailHandler) return;
+    if (!m_pThumbnailHandler || !ConfirmUnapproval()) return;
     const CWaitCursor wait;
     m_pThumbnailHandler->ToggleApproval();
     InvalidateSelectedIcons();

@@ -248,6 +248,8 @@ LRESULT CIconViewer::OnLateClicks(WPARAM, LPARAM) {
     if (!late || late->clicks.empty()) return 0;
     const std::vector<CFileSpec> selectedSince = CopySelectedFiles();
     SelectFiles(late->selection);
+    m_bSelectionInDoubt = false;
+    m_RefusedInput = CountRefusedInput();
     for (const auto& [file, flags, approves] : late->clicks) {
         if (approves) {
             if (CountSelected() > 0) ApproveSelected();

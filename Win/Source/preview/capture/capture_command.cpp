@@ -268,6 +268,7 @@ void CPreviewWindow::BeginNewImage() {
         m_pCaptureFlow->ClearCurrentImage();
         m_pThumbnailHandler->InvalidateIcon(shown);
     }
+    m_sourceOfShown.reset();
     SetImageTitle("");
     m_isTakenForClient = IsRemoteRequestRunning();
     m_backOfImage = GetApp()->GetPreferences()->GetBackOfSettings();

@@ -111,21 +111,29 @@ bool CPreviewWindow::IsBackOfImageConnected() const {
     return !preferences || m_backOfImage == preferences->GetBackOfSettings();
 }
 
-std::optional<CSourceInfo> CPreviewWindow::ReadSourceOfShownCapture() const try {
-    if (!IsCameraMode() || !m_pCaptureFlow->IsCurrentImageReal()) return std::nullopt;
-    return CRawImageFile(m_pCaptureFlow->GetCurrentImageSpec()).ReadSourceInfo();
+static std::shared_ptr<const CSourceInfo> ReadSource(const CFileSpec& file) {
+    const std::optional<CSourceInfo> source = CRawImageFile(file).ReadSourceInfo();
+    return source ? std::make_shared<const CSourceInfo>(*source) : nullptr;
+}
+
+std::shared_ptr<const CSourceInfo> CPreviewWindow::ReadSourceOfShownCapture() const try {
+    if (!IsCameraMode() || !m_pCaptureFlow->IsCurrentImageReal()) return nullptr;
+    const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
+    if (!m_sourceOfShown || !m_sourceOfShown->first.IsEqual(file))
+        m_sourceOfShown.emplace(file, ReadSource(file));
+    return m_sourceOfShown->second;
 } catch (const std::exception&) {
     // Its file has gone.
-    return std::nullopt;
+    return nullptr;
 }
 
 bool CPreviewWindow::IsPictureOfConnectedBack() const {
-    const std::optional<CSourceInfo> source = ReadSourceOfShownCapture();
+    const std::shared_ptr<const CSourceInfo> source = ReadSourceOfShownCapture();
     return source && m_pCaptureFlow->IsOfConnectedBack(*source);
 }
 
 bool CPreviewWindow::IsPictureOfOtherModel() const {
-    const std::optional<CSourceInfo> source = ReadSourceOfShownCapture();
+    const std::shared_ptr<const CSourceInfo> source = ReadSourceOfShownCapture();
     const CRawCaptureInfo* const capture = source ? source->GetCaptureInfo() : nullptr;
     const std::int32_t model = m_pCamera->GetProtocol()->GetBackModel();
     return capture && capture->m_nModelCode != kModelUnknown && model != kModelUnknown &&
@@ -133,7 +141,7 @@ bool CPreviewWindow::IsPictureOfOtherModel() const {
 }
 
 bool CPreviewWindow::IsPictureOfOtherBack() const {
-    const std::optional<CSourceInfo> source = ReadSourceOfShownCapture();
+    const std::shared_ptr<const CSourceInfo> source = ReadSourceOfShownCapture();
     const CRawCaptureInfo* const capture = source ? source->GetCaptureInfo() : nullptr;
     return IsPictureOfOtherModel() ||
            (capture && capture->m_nBackSerial != 0 && !m_pCaptureFlow->IsOfConnectedBack(*source));

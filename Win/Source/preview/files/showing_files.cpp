@@ -115,6 +115,7 @@ bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingInde
 
 bool CPreviewWindow::SwitchToFile(const CFileSpec& file, std::int16_t settingIndex, bool applySetting) {
     const CFormStateScope switching(*this, kStateSwitching);
+    m_sourceOfShown.reset();
     if (IsAltKeyDown()) {
         // Of the image that is shown already, this brings back the stored settings.
         if (m_pCaptureFlow->IsCurrentImage(file)) m_pCaptureFlow->DropChangedSettings();

@@ -39,7 +39,14 @@ bool CSetupDraft::Load(std::int32_t setupId) {
 
 std::unique_ptr<CImageSetting> CSetupDraft::MakeSetup() const {
     std::unique_ptr<CImageSetting> setup = CSetupHandler::MakeImageSetting(&m_correction, &m_description);
-    CCaptureFlow::ReplaceProfileOfFile(*setup->GetCorrection(), m_profileOfShownPicture, nullptr);
+    CImageCorrection& correction = *setup->GetCorrection();
+    CCaptureFlow::ReplaceProfileOfFile(correction, m_profileOfShownPicture, nullptr);
+    // Such a file stays in its own colours, but a device's would be wrong in every other program.
+    const bool isOfOpenedFile = m_isOpenedFileShown && !m_profileOfShownPicture.GetName().empty();
+    if (isOfOpenedFile && !correction.GetConvert()) {
+        correction.SetConvert(true);
+        correction.SetEmbedProfile(true);
+    }
     return setup;
 }
 

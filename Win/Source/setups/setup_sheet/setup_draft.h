@@ -27,8 +27,9 @@ public:
     bool IsSaved() const { return m_savedSetupId == m_setupId; }
 
     // The picture's own, which no setup gets. One that was read from a setup or chosen by the user is stored.
-    void SetProfileOfShownPicture(const CFileSpec& profile) {
+    void SetProfileOfShownPicture(const CFileSpec& profile, bool isOpenedFile) {
         m_profileOfShownPicture = m_opened.profileOfShownPicture = profile;
+        m_isOpenedFileShown = isOpenedFile;
     }
 
     // All return false on failure, which changes nothing.
@@ -54,6 +55,7 @@ private:
     std::int32_t m_setupId;
     std::int32_t m_savedSetupId = -1;
     CFileSpec m_profileOfShownPicture;
+    bool m_isOpenedFileShown = false;
     struct {
         CImageCorrection correction;
         CImageDescription description;

@@ -185,7 +185,8 @@ void CMainFrame::RunSetupSheet(CPreviewWindow& form) {
         description.MarkZoomAsOfScan();
     CSetupSheet sheet(*GetImageCorrection(), description, form.GetCurrentSetupId(), form.UseCameraSetups(),
                       m_lastSetupPage, this);
-    sheet.GetDraft().SetProfileOfShownPicture(form.GetCaptureFlow()->GetProfileOfShownPicture());
+    sheet.GetDraft().SetProfileOfShownPicture(form.GetCaptureFlow()->GetProfileOfShownPicture(),
+                                              form.IsOpenedTiffShown());
     int result = IDCANCEL;
     {
         const ScopedValue open(m_pSetupSheet, &sheet);

@@ -272,4 +272,20 @@ TEST(StreamPC, ServesTheUserWhileASlowDiskTakesAFile) {
     EXPECT_EQ(count, served);
 }
 
+TEST(StreamPC, ServesTheUserWhileTheDiskStandsStillInTheMidstOfAFile) {
+    std::atomic<bool> isServed = false;
+    struct StandingFile : CFile {
+        explicit StandingFile(std::atomic<bool>& served) : isServed(served) {}
+        void Write(const void*, std::size_t) override {
+            for (int wait = 0; wait < 1000 && !isServed; ++wait)
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        std::atomic<bool>& isServed;
+    };
+    CStreamPC stream(std::make_unique<StandingFile>(isServed));
+    const CServiceDuringFlush service([&] { isServed = true; });
+    stream.Write("raw", 3);
+    EXPECT_TRUE(isServed);
+}
+
 }  // namespace
