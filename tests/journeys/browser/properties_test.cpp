@@ -297,6 +297,20 @@ TEST_F(Properties, ACaptionIsTypedWhileAShotArrives) {
     });
 }
 
+TEST_F(Properties, ANameIsGivenAfterTheWorkBesideWhichTheWindowWasClosed) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one", "two"}));
+        CWnd& window = OpenProperties(user, 0);
+        user.Do([&] {
+            const CBusyLock import;
+            user.Control(window, kNameField).SetWindowText("Harbour");
+            window.SendMessage(WM_CLOSE);
+        });
+        user.WaitUntil([] { return Listed().front() == "Harbour"; });
+        EXPECT_FALSE(window.IsWindowVisible());
+    });
+}
+
 TEST_F(Properties, TextsAreWrittenWhenTheyChangeAndNoKeywordIsLost) {
     Run([&](User& user) {
         const CFileSpec spec = MakeFileSpec(MakeFolder("day", {"one"}) + "one.qvx");

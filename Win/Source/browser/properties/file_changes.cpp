@@ -119,7 +119,9 @@ void CQvxInfoWindow::OnIllegalName() {
 
 void CQvxInfoWindow::RenameFile() {
     const CString name = m_nameEdit.GetWindowText();
-    if (!m_file || !m_isActive || !IsWindowVisible() || name == m_shownName || PostponeWriting()) return;
+    const bool isClosed = !IsWindowVisible() && !m_renamesLater;
+    if (!m_file || !m_isActive || isClosed || name == m_shownName || PostponeWriting()) return;
+    m_renamesLater = false;
     int start = 0;
     int end = 0;
     m_nameEdit.GetSel(start, end);

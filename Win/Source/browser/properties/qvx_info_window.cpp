@@ -156,7 +156,8 @@ void CQvxInfoWindow::OnClose() {
     const bool closesAll = IsAltKeyDown();
     if (!FinishFields()) return;
     ShowWindow(SW_HIDE);
-    ResetName();
+    m_renamesLater = m_nameEdit.GetWindowText() != m_shownName && PostponeWriting();
+    if (!m_renamesLater) ResetName();
     UpdateWindowMenuItem(false);
     const CPreviewWindow* form = GetMainPreviewWindow();
     if (!form) return;
@@ -204,7 +205,7 @@ bool CQvxInfoWindow::IsTypedInto() const {
 }
 
 bool CQvxInfoWindow::HasUnstoredText() const {
-    return IsWindowVisible() && m_generalPage &&
+    return (IsWindowVisible() || m_renamesLater) && m_generalPage &&
            (m_generalPage->HasNewText() || m_nameEdit.GetWindowText() != m_shownName);
 }
 

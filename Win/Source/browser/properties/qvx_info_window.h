@@ -126,6 +126,8 @@ private:
     const bool m_isReadOnly;
     // Fields write to the file only while this is set.
     bool m_isActive = false;
+    // The window was closed while the program was too busy to give the name that was typed.
+    bool m_renamesLater = false;
     // A box says so, or will.
     bool m_isReportingNotWritten = false;
     CString m_refusal;
