@@ -483,7 +483,10 @@ TEST_F(BatchJourney, ScansKeepTheirColoursWhenTheyGetTheSettingsOfAnOpenedFile) 
         };
         CFileSpec own;
         own.SetName("sRGB Profile.icc");
-        user.Do([&] { GetImageCorrection()->SetInputProfile(own); });
+        user.Do([&] {
+            GetImageCorrection()->SetInputProfile(own);
+            GetImageCorrection()->SetRGBProfile(own);
+        });
         const CFileSpec ofScanner = getProfile("b.qvx");
         ASSERT_NE(ofScanner.GetName(), profileOfFile);
 
