@@ -23,7 +23,7 @@ constexpr const char* kDoubtfulCharacters = ":*?\"<>|";
 // Leaves room for any number and the extension.
 constexpr std::size_t kLongestBase = CFileSpec::GetMaxNameLength() - 16;
 constexpr const char* kLastNumbersSection = "LastNumbers";
-constexpr std::size_t kMostLastNumbers = 200;
+constexpr std::size_t kMostLastNumbers = 5000;
 
 // A separator in a typed name would lead into another folder.
 void ReplaceSeparators(std::string& name) {

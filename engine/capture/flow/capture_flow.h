@@ -385,8 +385,11 @@ public:
     static CFileSpec GetProfileBeside(const ShownSettings& shown, CRawImageFile& other);
     // That of the chosen device, when the picture isn't from it.
     CFileSpec GetProfileOfOtherDevice(CRawImageFile& image) const;
-    // In its place comes that of the picture's own setting, or the device's when there is none.
-    static void ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,
+    // That of the device which has taken the picture.
+    void UseProfileOfDevice(CRawImageFile& image, CImageCorrection& correction) const;
+    // In its place comes that of the picture's own setting, or the device's when there is none. True when it
+    // was replaced.
+    static bool ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,
                                      const CImageSetting* own);
     // See ShownPicture.
     void SetChangesAside();
@@ -555,7 +558,13 @@ private:
     // Null where the image data has no film scanner, or another kind of source in its place.
     CScannerSCSI* GetFilmScanner() const;
     void SelectScannerProfile(CScannerSCSI& scanner) const;
-    void SelectScannerDevice(CColorManager& colors, const CSourceInfo& source) const;
+    std::string GetNameOfConnectedScanner(const CScannerSCSI& scanner) const;
+    // As the colour manager knows it, with the profile that all devices of its family begin with.
+    struct ColorDevice {
+        std::string name;
+        std::string family;
+    };
+    std::optional<ColorDevice> FindColorDevice(const CSourceInfo& source) const;
     // The one that is there now.
     std::string FindScanner();
     std::int32_t DescribeHolder(const CScannerSCSI& scanner, std::int32_t code) const;

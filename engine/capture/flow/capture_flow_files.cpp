@@ -20,6 +20,7 @@
 #include "engine/capture/flow/stored_image.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/colour/color_manager.h"
+#include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
@@ -178,15 +179,30 @@ bool CCaptureFlow::IsOfConnectedBack(const CSourceInfo& source) const {
 void CCaptureFlow::SelectFileDevice(const CSourceInfo& source) {
     auto* colors = dynamic_cast<CColorManager*>(m_imageData.GetColorManager());
     if (!colors) return;
+    if (source.GetCaptureInfo() && m_pCamera && IsOfConnectedBack(source))
+        return m_pCamera->ShowBackName(true);
+    if (GetFilmScanner() && IsOfConnectedScanner(source)) return SelectScannerProfile(*GetFilmScanner());
+    if (const std::optional<ColorDevice> device = FindColorDevice(source))
+        colors->ForceDevice(device->name, device->family);
+}
+
+std::optional<CCaptureFlow::ColorDevice> CCaptureFlow::FindColorDevice(const CSourceInfo& source) const {
     if (const CRawCaptureInfo* capture = source.GetCaptureInfo(); capture && m_pCamera) {
-        if (IsOfConnectedBack(source)) return m_pCamera->ShowBackName(true);
         const std::string serial = Format("%.8i", capture->m_nBackSerial);
-        const std::string name = m_pCamera->CCamera::ComposeBackName(
-            true, GetColorModelName(capture->m_nBackClass), serial.c_str());
-        colors->ForceDevice(name, m_pCamera->GetFamilyText(capture->m_nModelCode));
-    } else if (source.GetSourceKind() == RawSourceKind::kFilmScan) {
-        SelectScannerDevice(*colors, source);
+        return ColorDevice{IsOfConnectedBack(source)
+                               ? m_pCamera->ComposeBackName(true, serial, nullptr)
+                               : m_pCamera->CCamera::ComposeBackName(
+                                     true, GetColorModelName(capture->m_nBackClass), serial.c_str()),
+                           m_pCamera->GetFamilyText(capture->m_nModelCode)};
     }
+    const CScannerSCSI* const scanner = GetFilmScanner();
+    if (source.GetSourceKind() != RawSourceKind::kFilmScan || !scanner) return {};
+    // The platform's class would name the scanner that is connected now.
+    return ColorDevice{IsOfConnectedScanner(source) ? GetNameOfConnectedScanner(*scanner)
+                                                    : scanner->CScanner::GetDeviceProfileName(
+                                                          CScanner::GetModelName(source.GetDeviceModel()),
+                                                          source.GetSerialNumber().c_str()),
+                       scanner->GetProfileFamilyName(source.GetDeviceModel())};
 }
 
 void CCaptureFlow::SelectConnectedDevice() {

@@ -53,11 +53,15 @@ CScannerSCSI* CCaptureFlow::GetFilmScanner() const {
     return dynamic_cast<CScannerSCSI*>(m_imageData.GetScanner(kSourceScanner));
 }
 
+std::string CCaptureFlow::GetNameOfConnectedScanner(const CScannerSCSI& scanner) const {
+    const CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
+    return device ? scanner.GetDeviceProfileName(device->GetModelName(), device->GetName().c_str())
+                  : std::string();
+}
+
 void CCaptureFlow::SelectScannerProfile(CScannerSCSI& scanner) const {
     const CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
-    if (!device) return;
-    scanner.SetDeviceProfile(scanner.GetDeviceProfileName(device->GetModelName(), device->GetName().c_str()),
-                             true);
+    if (device) scanner.SetDeviceProfile(GetNameOfConnectedScanner(scanner), true);
 }
 
 bool CCaptureFlow::IsOfConnectedScanner(const CSourceInfo& source) const {
@@ -67,16 +71,6 @@ bool CCaptureFlow::IsOfConnectedScanner(const CSourceInfo& source) const {
            source.GetSourceKind() == RawSourceKind::kFilmScan &&
            source.GetDeviceModel() == scanner->GetModel() &&
            source.GetSerialNumber() == scanner->GetSerialText();
-}
-
-void CCaptureFlow::SelectScannerDevice(CColorManager& colors, const CSourceInfo& source) const {
-    CScannerSCSI* scanner = GetFilmScanner();
-    if (!scanner) return;
-    if (IsOfConnectedScanner(source)) return SelectScannerProfile(*scanner);
-    // The platform's class would name the scanner that is connected now.
-    const std::string name = scanner->CScanner::GetDeviceProfileName(
-        CScanner::GetModelName(source.GetDeviceModel()), source.GetSerialNumber().c_str());
-    colors.ForceDevice(name, scanner->GetProfileFamilyName(source.GetDeviceModel()));
 }
 
 // Reads the holder's code, where that is possible and wanted, and gives the description its frame.

@@ -10,6 +10,7 @@
 #include "engine/capture/devices/device_manager.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/flow/shown_picture.h"
+#include "engine/colour/color_manager.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/streams/stream_memory.h"
@@ -152,9 +153,11 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeSettingFor(CRawImageFile& image
     const CImageSetting* own = image.GetCurrentSetting();
     // A setup may have been made from the shown picture, or from one like it.
     const bool isPictureShown = shown.source || shown.isOpenedFile;
-    ReplaceProfileOfFile(*setting->GetCorrection(),
-                         isPictureShown ? GetProfileBeside(shown, image) : GetProfileOfOtherDevice(image),
-                         own);
+    const bool isOfOtherDevice = ReplaceProfileOfFile(
+        *setting->GetCorrection(),
+        isPictureShown ? GetProfileBeside(shown, image) : GetProfileOfOtherDevice(image), own);
+    // Its own settings may name one that was chosen for another light.
+    if (isOfOtherDevice && !shown.isOpenedFile) UseProfileOfDevice(image, *setting->GetCorrection());
     KeepOrientation(*setting->GetDescription(), IsCurrentImage(image.GetFileSpec())
                                                     ? m_imageData.GetDescription()
                                                 : own ? own->GetDescription()
@@ -205,15 +208,30 @@ static void KeepOutputColours(const CImageCorrection& own, CImageCorrection& cor
     correction.SetGrayProfile(own.GetGrayProfile());
 }
 
-void CCaptureFlow::ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,
+void CCaptureFlow::UseProfileOfDevice(CRawImageFile& image, CImageCorrection& correction) const {
+    auto* const colors = dynamic_cast<CColorManager*>(m_imageData.GetColorManager());
+    const std::optional<CSourceInfo> source = image.ReadSourceInfo();
+    const std::optional<ColorDevice> device = colors && source ? FindColorDevice(*source) : std::nullopt;
+    if (!device) return;
+    CFileSpec profile = colors->SetDeviceProfile(device->family, device->name);
+    std::string name;
+    colors->ValidateProfile(kProfileInput, profile, &name);
+    CFileSpec named;
+    named.SetName(name);
+    if (!name.empty() && GetProfileTitle(named) != GetProfileTitle(correction.GetInputProfile()))
+        correction.SetInputProfile(named);
+}
+
+bool CCaptureFlow::ReplaceProfileOfFile(CImageCorrection& correction, const CFileSpec& profileOfFile,
                                         const CImageSetting* own) {
     if (profileOfFile.GetName().empty() ||
         GetProfileTitle(correction.GetInputProfile()) != GetProfileTitle(profileOfFile))
-        return;
+        return false;
     CFileSpec ofDevice;
     ofDevice.SetName(kDeviceProfileKey);
     correction.SetInputProfile(own ? own->GetCorrection()->GetInputProfile() : ofDevice);
     if (own && !correction.GetConvert()) KeepOutputColours(*own->GetCorrection(), correction);
+    return true;
 }
 
 // --- Changed settings ---

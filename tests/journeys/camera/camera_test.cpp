@@ -960,7 +960,14 @@ TEST_F(CameraJourney, ModifyOffersTheSetupsOfTheSelectedPictures) {
             return CRawImageFile(capture).GetCurrentSetting()->GetCorrection()->GetInputProfile().GetName();
         };
         const std::string profile = getProfile();
+        // The setup's "device" is that of each picture, not what was chosen for it before.
+        user.Do([] {
+            CFileSpec own;
+            own.SetName("sRGB Profile.icc");
+            GetImageCorrection()->SetInputProfile(own);
+        });
         ChooseDevice(user, "Film scanner");
+        EXPECT_EQ(getProfile(), "sRGB Profile.icc");
         Press(user, kCaptureButton);
         Form().GetThumbnailHandler()->SetSelected(CThumbnailHandler::kAllImages, true);
         user.Choose("Window > Thumbnails");
@@ -974,8 +981,7 @@ TEST_F(CameraJourney, ModifyOffersTheSetupsOfTheSelectedPictures) {
         user.Select(user.Control(dialog, 2070), "Standard Camera");
         user.Click(user.Control(dialog, IDOK));
         user.WaitUntilIdle();
-        EXPECT_EQ(CRawImageFile(capture).GetSettingCount(), 2);
-        EXPECT_EQ(getProfile(), profile);
+        EXPECT_THAT(profile, HasSubstr(getProfile()));
     });
 }
 

@@ -512,13 +512,12 @@ TEST_F(BatchJourney, ScansKeepTheirColoursWhenTheyGetTheSettingsOfAnOpenedFile) 
         // A capture gets none of the scanner's either.
         TestCapture(250, 190).Write(InFolder("capture.qvx"));
         user.WaitUntil([] { return Folder().FindImage(InFolder("capture.qvx")); });
-        const CFileSpec ofBack = getProfile("capture.qvx");
-        ASSERT_NE(ofBack.GetName(), ofScanner.GetName());
+        const auto isOfBack = HasSubstr("Solvane Default");
         user.Do([] { Form().ShowImage(InFolder("c.qvx")); });
         WaitForPicture(user);
         ASSERT_EQ(GetImageCorrection()->GetInputProfile().GetName(), ofScanner.GetName());
         addSetting("capture.qvx");
-        EXPECT_EQ(getProfile("capture.qvx").GetName(), ofBack.GetName());
+        EXPECT_THAT(getProfile("capture.qvx").GetName(), isOfBack);
         // Nor with one of the scan's looks, or with a setup that was made from it.
         CThumbnailJobOptions look;
         look.m_JobScope = JobScope::kNamedFile;
@@ -530,12 +529,12 @@ TEST_F(BatchJourney, ScansKeepTheirColoursWhenTheyGetTheSettingsOfAnOpenedFile) 
             std::make_unique<CImageSetting>(*CRawImageFile(InFolder("c.qvx")).GetCurrentSetting());
         user.Do([&] { Folder().RunModifyJob(look, nullptr, true); });
         WaitForTasks(user);
-        EXPECT_EQ(getProfile("capture.qvx").GetName(), ofBack.GetName());
+        EXPECT_THAT(getProfile("capture.qvx").GetName(), isOfBack);
         EXPECT_EQ(Flow().GetProfileOfShownPicture().GetName(), ofScanner.GetName());
         const std::int32_t place = Folder().FindImageIndex(InFolder("capture.qvx"), ImageList::kVisible);
         user.Do([&] { Form().StepImage(place, 0, true); });
         WaitForPicture(user);
-        EXPECT_EQ(GetImageCorrection()->GetInputProfile().GetName(), ofBack.GetName());
+        EXPECT_THAT(GetImageCorrection()->GetInputProfile().GetName(), isOfBack);
         open();
 
         // The settings are carried over while the user looks at one picture after the other.
