@@ -208,6 +208,7 @@ private:
     // Ctrl was held when the program started: it writes down what it reads.
     bool m_hasStartTrace = false;
     int m_nIdleDepth = 0;
+    bool m_isExiting = false;
     std::uint32_t m_dwLastIdleTick = 0;
     // Folder and name of new images, the setup, and the shown picture, when the preferences were last kept.
     std::array<std::string, 4> m_keptChoices;

@@ -410,6 +410,24 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
     });
 }
 
+TEST_F(BrowserJourney, AClickIsForThePictureThatIsSeenThere) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"a", "b", "c", "d"}));
+        CIconViewer& viewer = *Browser().GetIconViewer();
+        const CPoint place = viewer.GetIconRect(1).CenterPoint();
+        user.Do([&] {
+            // Nothing has been drawn since.
+            CThumbnailHandler& list = *Form().GetThumbnailHandler();
+            list.SetSortDescending(true);
+            list.SortList();
+            ASSERT_EQ(viewer.GetIconFileSpec(1).GetName(), "c.qvx");
+            viewer.SendMessage(WM_LBUTTONDOWN, MK_CONTROL, MAKELPARAM(place.x, place.y));
+        });
+        EXPECT_EQ(viewer.CountSelected(), 1);
+        EXPECT_TRUE(viewer.IsIconSelected(viewer.FindFileIndex(InFolder("b.qvx"))));
+    });
+}
+
 TEST_F(BrowserJourney, AFileWhosePathIsTooLongIsNotTakenForTheSelectedOne) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"one", "two"}));

@@ -135,6 +135,8 @@ void CIconViewer::FollowRename(const CFileSpec& from, const CFileSpec& to) {
     for (CFileSpec* file : {&m_FocusFile, &m_OpenedFile, &m_StartFile}) {
         if (file->IsEqual(from)) *file = to;
     }
+    for (DrawnIcon& icon : m_drawn)
+        if (icon.file.IsEqual(from)) icon.file = to;
 }
 
 std::int32_t CIconViewer::FindFileIndex(const CFileSpec& file) const {
@@ -191,11 +193,15 @@ bool CIconViewer::OnEraseBkgnd(CDC*) {
 void CIconViewer::OnDraw(CDC* dc) {
     const CRect area = GetClipBox(dc);
     dc->FillSolidRect(area, Look::kPhotoSurround);
+    m_drawnAt = GetScrollPosition();
+    std::erase_if(m_drawn, [dc](const DrawnIcon& icon) { return dc->RectVisible(icon.rect); });
     if (m_ReadingInProgress > 0 || IsAppQuitting()) return;
     for (const std::int32_t index : m_Grid.GetCellsMeeting(area)) {
         // The box also spans what lies between two distant cells.
         CRawImageFile* image = GetImage(index);
-        if (image && dc->RectVisible(GetIconRect(index))) DrawIcon(*dc, *image, index);
+        if (!image || !dc->RectVisible(GetIconRect(index))) continue;
+        m_drawn.push_back({GetIconRect(index), image->GetFileSpec()});
+        DrawIcon(*dc, *image, index);
     }
     m_pFetcherTool->DrawBand(*dc);
 }

@@ -78,6 +78,8 @@ public:
     // Both in content coordinates: a client point plus the scroll position.
     CRect GetIconRect(std::int32_t index) const { return m_Grid.GetCellRect(index); }
     std::int32_t HitTest(CPoint point) const;
+    // At a client point, as it was last drawn. A new picture may already have moved the list.
+    std::int32_t FindSeenIcon(CPoint point) const;
     // The cells that meet the client area.
     std::int32_t CountVisibleIcons(bool stopAtFirst = false) const;
     void InvalidateIcon(std::int32_t index, bool drawNow = false);
@@ -307,6 +309,12 @@ private:
         std::uint64_t time = 0;
         CFileSpec file;
     } m_lastClick;
+    struct DrawnIcon {
+        CRect rect;
+        CFileSpec file;
+    };
+    std::vector<DrawnIcon> m_drawn;
+    CPoint m_drawnAt;
     struct LateClicks {
         struct Click {
             CFileSpec file = {};

@@ -82,6 +82,12 @@ std::int32_t CIconViewer::HitTest(CPoint point) const {
     return GetImage(index) ? index : kNoIcon;
 }
 
+std::int32_t CIconViewer::FindSeenIcon(CPoint point) const {
+    const auto seen = std::ranges::find_if(
+        m_drawn, [&](const DrawnIcon& icon) { return icon.rect.PtInRect(point + m_drawnAt); });
+    return seen == m_drawn.end() ? kNoIcon : FindFileIndex(seen->file);
+}
+
 CRect CIconViewer::GetViewRect() const {
     return m_hWnd ? GetClientRect() + GetScrollPosition() : CRect();
 }

@@ -175,7 +175,7 @@ void CIconViewer::OnMouseMove(UINT flags, CPoint point) {
 }
 
 void CIconViewer::OnLButtonDown(UINT flags, CPoint point) {
-    const std::int32_t index = HitTest(point + GetScrollPosition());
+    const std::int32_t index = FindSeenIcon(point);
     m_lastClick = {GetTickCount64(), index == kNoIcon ? CFileSpec() : GetIconFileSpec(index)};
     if (index == kNoIcon) {
         DeselectAll();
@@ -231,7 +231,7 @@ void CIconViewer::BeginLateClicks() {
 }
 
 void CIconViewer::NoteLateClick(UINT flags, CPoint point) {
-    const std::int32_t index = HitTest(point + GetScrollPosition());
+    const std::int32_t index = FindSeenIcon(point);
     if (!m_lateClicks || IsModalDialogOpen() || index == kNoIcon) return;
     if (m_lateClicks->clicks.empty()) m_lateClicks->selection = CopySelectedFiles();
     m_lateClicks->clicks.push_back({.file = GetIconFileSpec(index), .flags = flags});
@@ -270,7 +270,7 @@ LRESULT CIconViewer::OnLateClicks(WPARAM, LPARAM) {
 
 void CIconViewer::OnLButtonDblClk(UINT flags, CPoint point) {
     constexpr std::uint64_t longestDoubleClick = 1000;
-    std::int32_t index = HitTest(point + GetScrollPosition());
+    std::int32_t index = FindSeenIcon(point);
     // Its first click may have been refused during a shot. It may also have ended a search that was being
     // typed, which puts another picture in that place.
     const bool hasFirstClick = GetTickCount64() - m_lastClick.time < longestDoubleClick;
@@ -281,7 +281,7 @@ void CIconViewer::OnLButtonDblClk(UINT flags, CPoint point) {
 }
 
 void CIconViewer::OnRButtonDown(UINT, CPoint point) {
-    const std::int32_t index = HitTest(point + GetScrollPosition());
+    const std::int32_t index = FindSeenIcon(point);
     if (index == kNoIcon) return;
     if (!IsIconSelected(index)) SelectOnly(index);
     UpdateWindowButtons();

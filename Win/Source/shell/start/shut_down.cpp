@@ -44,6 +44,7 @@
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/live_video/live_video_window.h"
 #include "common/clock.h"
+#include "common/scoped_value.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/scanner/scanner_scsi.h"
@@ -122,6 +123,9 @@ bool CApp::RetryPendingExit() {
 }
 
 void CApp::OnExit() {
+    // A back that is asked for its last shots may have to start first, and the user be impatient.
+    if (m_isExiting) return;
+    const ScopedValue exiting(m_isExiting, true);
     // Whoever logs out is asked in front of all programs.
     const CCallToFront byUser;
     CPreviewWindow* form = GetPreviewWindow();
