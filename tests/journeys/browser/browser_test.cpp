@@ -428,6 +428,29 @@ TEST_F(BrowserJourney, AClickIsForThePictureThatIsSeenThere) {
     });
 }
 
+TEST_F(BrowserJourney, NoPictureGoesIntoTheEmptyFolderUnderADiskThatIsGone) {
+    // As a disk is mounted into a folder.
+    const std::filesystem::path disk = "/dev/shm/lumivista-" + std::to_string(getpid());
+    std::filesystem::create_directory(disk);
+    const std::string folder = HostInHome("disk");
+    std::filesystem::create_directory_symlink(disk, folder);
+    Run([&](User& user) {
+        ChooseFolder(user, InHome("disk"));
+        CThumbnailHandlerPC& pictures = *Browser().GetThumbnailHandler();
+        const auto getNextFolder = [&] { return pictures.GetNewImageFileSpec().GetPath(); };
+        user.Do([&] {
+            EXPECT_THAT(getNextFolder(), HasSubstr("disk"));
+            std::filesystem::remove(folder);
+            std::filesystem::create_directory(folder);
+            EXPECT_THAT(getNextFolder(), HasSubstr("Scratchpad"));
+            std::filesystem::remove(folder);
+            std::filesystem::create_directory_symlink(disk, folder);
+            EXPECT_THAT(getNextFolder(), HasSubstr("disk"));
+        });
+    });
+    std::filesystem::remove(disk);
+}
+
 TEST_F(BrowserJourney, AFileWhosePathIsTooLongIsNotTakenForTheSelectedOne) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"one", "two"}));
