@@ -156,8 +156,8 @@ private:
     // the size of a setup without a question.
     int CountOtherSizes(std::span<const CFileSpec> files, CImageDescription given, bool isSetup);
     void RunModification(CThumbnailJobOptions& options, std::span<const CFileSpec> files);
-    // Each false when the user cancels.
     bool HasDiskOfFolder(const CString& folder);
+    // Each false when the user cancels.
     bool AskSaveMode(std::span<const CFileSpec> files);
     bool PrepareExportJob();
     bool AskLayersFile();

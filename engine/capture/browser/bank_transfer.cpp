@@ -187,14 +187,21 @@ private:
     std::unique_ptr<CImageSetting> MakeFirstSetting(const BankImage& image) const {
         auto correction = std::make_unique<CImageCorrection>();
         auto description = std::make_unique<CImageDescription>();
-        const CPreferences& preferences = m_flow.GetPreferences();
+        CPreferences& preferences = m_flow.GetPreferences();
         std::string name = preferences.GetCurrentSetup();
+        bool isUserDefined = preferences.IsCurrentSetupUserDefined();
         if (CSetupHandler* setups = m_flow.GetSetupHandler()) {
-            // While a film's picture is shown, the current setup is one for films.
+            // While a film's picture is shown, the current setup is one for films, and the cameras' is set
+            // aside.
             const bool isForCameras = setups->SwitchList(true);
             const ScopeExit switchBack([&] { setups->SwitchList(isForCameras); });
-            std::int32_t id =
-                isForCameras ? setups->FindSetupByName(name, preferences.IsCurrentSetupUserDefined()) : -1;
+            std::unique_ptr<CImageSetting> ofCameras = isForCameras ? nullptr : preferences.TakeBack(true);
+            if (ofCameras) {
+                name = ofCameras->GetName();
+                isUserDefined = ofCameras->GetFlags() & CPreferences::kIsUserSetup;
+                preferences.SetAside(true, std::move(ofCameras));
+            }
+            std::int32_t id = setups->FindSetupByName(name, isUserDefined);
             if (id < 0) id = setups->GetDefaultSetupId();
             if (setups->LoadSettingById(id, *correction, *description)) name = setups->GetSetupName(id);
         }
@@ -209,7 +216,9 @@ private:
         description->SetExposure(ShutterValueToIndex(image.record->shutterValue));
         description->SetAperture(ApertureValueToIndex(image.record->apertureValue));
 
-        auto setting = std::make_unique<CImageSetting>(std::move(correction), std::move(description));
+        // It keeps the default profiles of this day, as a capture does.
+        std::unique_ptr<CImageSetting> setting = m_flow.GetImageData().MakeImageSetting(
+            CImageSetting(std::move(correction), std::move(description)));
         setting->SetName(name + "+");
         setting->SetCreated(m_flow.GetCurrentDateTime());
         setting->SetModified(setting->GetCreated());

@@ -203,6 +203,8 @@ TEST_F(BankJourney, AFetchedImageIsWholeAndUprightWhateverItsSetupWasMadeFrom) {
             profile.SetName("sRGB Profile.icc");
             CImageCorrection correction;
             correction.SetInputProfile(profile);
+            profile.SetName(kDefaultRGBKey);
+            correction.SetRGBProfile(profile);
             std::int32_t id = -1;
             ASSERT_TRUE(GetApp()->GetSetups()->AddSetup("Portrait", correction, description, id));
             Flow().GetPreferences().SetCurrentSetup("Portrait", true);
@@ -213,6 +215,7 @@ TEST_F(BankJourney, AFetchedImageIsWholeAndUprightWhateverItsSetupWasMadeFrom) {
         const CImageSetting& setting = *file.GetCurrentSetting();
         EXPECT_EQ(setting.GetName(), "Portrait+");
         EXPECT_EQ(setting.GetCorrection()->GetInputProfile().GetName(), "sRGB Profile.icc");
+        EXPECT_THAT(setting.GetCorrection()->GetRGBProfile().GetName(), testing::HasSubstr("AdobeRGB"));
         EXPECT_FALSE(setting.GetDescription()->HasCrop());
         EXPECT_EQ(setting.GetDescription()->GetZoom(), 100);
         EXPECT_EQ(setting.GetDescription()->GetRotation(), 0);
@@ -232,13 +235,19 @@ TEST_F(BankJourney, AFetchedImageGetsNoSetupOfTheFilmThatIsShown) {
         const CFileSpec scan = Flow().GetCurrentImageSpec();
         ChooseDevice(user, "Camera back");
         OpenBank(user);
+        user.Do([] {
+            std::int32_t id = -1;
+            ASSERT_TRUE(
+                GetApp()->GetSetups()->AddSetup("Table", CImageCorrection(), CImageDescription(), id));
+            Preferences().SetCurrentSetup("Table", true);
+        });
         user.Do([&] { Form().ShowImage(scan); });
         WaitForPicture(user);
         ASSERT_FALSE(GetApp()->GetSetups()->IsCameraList());
         Transfer(user, "All", false, "Loaded");
         CRawImageFile file(InFolder("Loaded 0041.qvx"));
         ASSERT_TRUE(file.GetCurrentSetting());
-        EXPECT_EQ(file.GetCurrentSetting()->GetName(), "Standard Camera+");
+        EXPECT_EQ(file.GetCurrentSetting()->GetName(), "Table+");
     });
 }
 
