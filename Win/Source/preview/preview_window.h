@@ -223,7 +223,7 @@ public:
     // --- Image files (files/) ---
 
     // While its disk answers.
-    void NoteSourceOfShownCapture() const { static_cast<void>(ReadSourceOfShownCapture()); }
+    void NoteSourceOfShownCapture() const;
     // The browser's first one.
     void ShowSelectedImage();
     // The index is that of a setting in the file, -1 its current one.

@@ -407,6 +407,12 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         EXPECT_EQ(getApproved(), "abc");
         user.Click(approve);
         EXPECT_EQ(getApproved(), "abcd");
+        // The selection may not be the one that is meant.
+        takeShot(7, [] {});
+        Browser().GetIconViewer()->SelectIconsInRect(Browser().GetIconViewer()->GetIconRect(3), false);
+        user.ExpectBox("take the approval away", IDNO);
+        user.Click(approve);
+        EXPECT_EQ(getApproved(), "abcd");
     });
 }
 

@@ -119,12 +119,20 @@ static std::shared_ptr<const CSourceInfo> ReadSource(const CFileSpec& file) {
 std::shared_ptr<const CSourceInfo> CPreviewWindow::ReadSourceOfShownCapture() const try {
     if (!IsCameraMode() || !m_pCaptureFlow->IsCurrentImageReal()) return nullptr;
     const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
-    if (!m_sourceOfShown || !m_sourceOfShown->first.IsEqual(file))
-        m_sourceOfShown.emplace(file, ReadSource(file));
+    if (!m_sourceOfShown || !m_sourceOfShown->first.IsEqual(file)) m_sourceOfShown.emplace(file, nullptr);
+    // It may have been in the making when it was last read.
+    if (!m_sourceOfShown->second) m_sourceOfShown->second = ReadSource(file);
     return m_sourceOfShown->second;
 } catch (const std::exception&) {
     // Its file has gone.
     return nullptr;
+}
+
+// Once: it is called all the time.
+void CPreviewWindow::NoteSourceOfShownCapture() const {
+    const bool isNoted =
+        m_sourceOfShown && m_sourceOfShown->first.IsEqual(m_pCaptureFlow->GetCurrentImageSpec());
+    if (!isNoted) static_cast<void>(ReadSourceOfShownCapture());
 }
 
 bool CPreviewWindow::IsPictureOfConnectedBack() const {

@@ -147,7 +147,9 @@ void COutputSizeFields::CommitZoom(float percent) {
 bool COutputSizeFields::ClampZoomToSource() {
     const auto highest = static_cast<float>(GetHighestZoom());
     if (highest < 1 || GetImageDescription()->GetZoom() <= highest) return true;
+    const bool wasChosen = GetImageDescription()->IsSizeChosen();
     CommitZoom(highest);
+    if (!wasChosen) GetImageDescription()->ForgetZoomWasChosen();
     return false;
 }
 
