@@ -136,12 +136,17 @@ void CBatchEntry::SetSetup(const std::string& name, bool isUserSetup) {
 }
 
 void CBatchEntry::SetPath(const CString& path) {
+    if (m_path != path) m_drive = GetVolumeRoot(path);
     m_path = path;
     m_replacesFile = false;
 }
 
 CString CBatchEntry::GetDrive() const {
     return GetVolumeRoot(m_path);
+}
+
+bool CBatchEntry::HasFolder() const {
+    return PathExists(GetPathFolder(m_path), true) && GetDrive().GetLength() >= m_drive.GetLength();
 }
 
 bool CBatchEntry::AskForPath(CWnd* parent, const CString& reason) {
@@ -163,6 +168,7 @@ bool CBatchEntry::AskForPath(CWnd* parent, const CString& reason) {
         return true;
     }
     m_path = dialog->GetPathName();
+    m_drive = GetDrive();
     m_replacesFile = FileOrFolderExists(m_path);
     return true;
 }

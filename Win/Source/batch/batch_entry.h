@@ -63,6 +63,8 @@ public:
     void SetPath(const CString& path);
     // The mount point of the file's volume.
     CString GetDrive() const;
+    // Where a disk was mounted, an empty folder is left, which isn't the one that was chosen.
+    bool HasFolder() const;
     // Runs the file dialog, which also asks about a file that is there. Its title says why it comes when the
     // user hasn't asked for it. False when the user cancels.
     bool AskForPath(CWnd* parent, const CString& reason = {});
@@ -98,6 +100,8 @@ private:
     std::string m_scannerName;
     std::int32_t m_holder = 0;
     CString m_path;
+    // When the path was chosen.
+    CString m_drive;
     bool m_replacesFile = false;
     std::optional<FileVersion> m_notedFile;
     BatchState m_state = BatchState::Waiting;

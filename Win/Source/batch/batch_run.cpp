@@ -240,6 +240,7 @@ void CBatchRun::Scan(CBatchEntry& entry) try {
             GetLocalizedString("The frame has been changed: show this and update it", 62290));
     if (!GetDeviceScanner()->IsCropInFrame(entry.GetDescription()))
         return entry.SetFailed(GetLocalizedString("The crop lies outside the frame", 62217));
+    if (!entry.HasFolder()) return entry.SetFailed(GetLocalizedString("The folder does not exist", 62022));
     if (!entry.HasFileAsNoted())
         return entry.SetFailed(GetLocalizedString("Another file has this name by now", 62232));
     m_hasUsedSettings = true;

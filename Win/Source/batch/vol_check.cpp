@@ -28,15 +28,15 @@ bool CVolCheck::HasRoom() const {
 
 std::optional<std::int64_t> CVolCheck::FindExistingLength(CBatchEntry& entry) const {
     CFileException error;
-    const std::optional<std::int64_t> length = ReadLength(entry.GetPath(), error);
-    if (length || error.m_cause == CFileException::fileNotFound) return length;
+    const bool hasFolder = entry.HasFolder();
+    const std::optional<std::int64_t> length = hasFolder ? ReadLength(entry.GetPath(), error) : std::nullopt;
+    if (length || (hasFolder && error.m_cause == CFileException::fileNotFound)) return length;
     const CString folder = GetPathFolder(entry.GetPath());
     const CString reason =
-        PathExists(folder, true)
-            ? FormatText(GetLocalizedString("%s cannot be opened. Choose another file.", 62033),
-                         {GetFileNameFromPath(entry.GetPath(), true)})
-            : FormatText(GetLocalizedString("The folder %s does not exist. Choose another one.", 62034),
-                         {folder});
+        hasFolder ? FormatText(GetLocalizedString("%s cannot be opened. Choose another file.", 62033),
+                               {GetFileNameFromPath(entry.GetPath(), true)})
+                  : FormatText(GetLocalizedString("The folder %s does not exist. Choose another one.", 62034),
+                               {folder});
     if (entry.AskForPath(m_parent, reason)) return ReadLength(entry.GetPath(), error);
 
     // A file that cannot be read must not be replaced unasked.
@@ -47,8 +47,7 @@ std::optional<std::int64_t> CVolCheck::FindExistingLength(CBatchEntry& entry) co
 bool CVolCheck::AddEntry(bool& replaceAll, CBatchEntry& entry) {
     std::optional<std::int64_t> replacedLength = FindExistingLength(entry);
     if (!replacedLength) {
-        if (!PathExists(GetPathFolder(entry.GetPath()), true))
-            entry.SetFailed(GetLocalizedString("The folder does not exist", 62022));
+        if (!entry.HasFolder()) entry.SetFailed(GetLocalizedString("The folder does not exist", 62022));
     } else if (!replaceAll && !entry.ReplacesFile()) {
         const ReplaceAnswer answer = CBatchReplaceDlg::AskReplaceExisting(entry, m_parent);
         if (answer == ReplaceAnswer::Cancel) return false;

@@ -147,7 +147,7 @@ private:
     }
 
     bool Transfer(CBackImageExporter& exporter, const BankImage& image, std::size_t index) {
-        const CFileSpec target = m_folder.MakeUniqueFileSpec(MakeFileName(image.baseName, m_options, index));
+        const CFileSpec target = m_folder.MakeUnusedFileSpec(MakeFileName(image.baseName, m_options, index));
         if (!image.record || IsOfAnotherCard(image) || !IsFolderThere())
             return Accept(ExportResult::kFailed, image);
         m_progress.SetTitle(target.GetName().c_str());

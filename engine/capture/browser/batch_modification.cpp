@@ -499,6 +499,16 @@ CFileSpec CThumbnailHandler::MakeUniqueFileSpec(const std::string& wanted) {
                         [this](const CFileSpec& file) { return IsTaken(*this, file); });
 }
 
+CFileSpec CThumbnailHandler::MakeUnusedFileSpec(const std::string& wanted) {
+    const CFileSpec anyNewFile = GetNewImageFileSpec();
+    CFileSpec folder = anyNewFile;
+    folder.SetName("");
+    const std::vector<std::string> former = GetKeptNames(folder);
+    return FindFreeFile(anyNewFile, wanted, [&](const CFileSpec& file) {
+        return IsTaken(*this, file) || std::ranges::count(former, file.GetName()) > 0;
+    });
+}
+
 bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& newName) {
     if (!m_pCaptureFlow) return false;
     CCaptureFlow& flow = *m_pCaptureFlow;

@@ -208,6 +208,8 @@ public:
     bool UpdateCaption(const CFileSpec& renamed, const std::string& formerBaseName);
     // That name in the browser's folder, or a similar one when it is taken.
     CFileSpec MakeUniqueFileSpec(const std::string& name);
+    // Also not that of a picture that another program has fetched: the next one would replace it there.
+    CFileSpec MakeUnusedFileSpec(const std::string& name);
     // Without a progress these show one of their own. False after a cancel, and when a file could not be
     // changed, which the user is told.
     bool NeutraliseSelected(const CNeutralization& gains, CProgress* progress = nullptr);

@@ -570,6 +570,23 @@ TEST_F(BankJourney, APictureWhoseFileWasTakenAwayStaysInTheBack) {
     });
 }
 
+TEST_F(BankJourney, TheNameOfAPictureThatAScriptHasFetchedIsNotGivenAgain) {
+    Attach<CSimulatedBankBack>({{"L1"}, {"L2"}});
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        for (const char* picture : {"L1", "L2"}) {
+            SelectOnly(bank, {picture});
+            Transfer(user, "Selection Only", true, "Trip");
+            const Names loaded = ListDisk(HostInFolder(""));
+            ASSERT_EQ(loaded.size(), 1U);
+            std::filesystem::rename(HostInFolder(loaded[0]), HostInHome(loaded[0]));
+            user.WaitUntil([] { return List(Folder()).empty(); });
+        }
+        EXPECT_TRUE(FileOrFolderExists(InHome("Trip 0041.qvx")));
+        EXPECT_TRUE(FileOrFolderExists(InHome("Trip 0041a.qvx")));
+    });
+}
+
 TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
     Attach<CSimulatedBankBack>({{"L1"}});
     std::filesystem::create_directory(HostInHome("card"));

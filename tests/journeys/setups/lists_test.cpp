@@ -388,6 +388,24 @@ TEST_F(BatchJourney, AFullDiskOnlyConcernsTheFramesThatGoThere) {
     });
 }
 
+TEST_F(BatchJourney, NoScanGoesIntoTheEmptyFolderUnderADiskThatIsGone) {
+    std::filesystem::create_directory(HostInHome("disk"));
+    Run([&](User& user) {
+        auto disk = std::make_unique<SimulatedVolume>(InHome("disk"), DRIVE_REMOVABLE);
+        Add(user, "disk/first.tif");
+        Add(user, "other.tif");
+        disk.reset();
+        user.ExpectFileDialog({});
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("The folder does not exist", "Done"));
+        EXPECT_TRUE(std::filesystem::is_empty(HostInHome("disk")));
+        // It is mounted again.
+        disk = std::make_unique<SimulatedVolume>(InHome("disk"), DRIVE_REMOVABLE);
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
+    });
+}
+
 TEST_F(BatchJourney, StopEndsTheRunAndLeavesNoFile) {
     Run([&](User& user) {
         user.Select(user.Control(Form(), kResolutionCombo), "1500");
