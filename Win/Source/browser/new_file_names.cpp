@@ -26,11 +26,13 @@ constexpr const char* kLastNumbersSection = "LastNumbers";
 constexpr std::size_t kMostLastNumbers = 5000;
 
 // A separator in a typed name would lead into another folder.
-void ReplaceSeparators(std::string& name) {
+void ReplaceUnsuitable(std::string& name) {
     // The invisible end of a line, from a table or a mail.
     std::erase_if(name, [](char letter) { return letter >= 0 && letter < ' '; });
     std::ranges::replace_if(
         name, [](char letter) { return letter == '/' || letter == '\\'; }, '_');
+    // The browser and other programs don't show such files.
+    if (name.starts_with('.')) name.front() = '_';
 }
 
 // A picture must not be lost for its name.
@@ -101,7 +103,7 @@ CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
                           std::span<const std::string> listedNames) {
     const CString folderPath = JoinFolder(folder.GetFullPath());
     if (folderPath.IsEmpty()) return {};
-    ReplaceSeparators(base);
+    ReplaceUnsuitable(base);
     // A name that lost its number to a cut would be the same for every capture.
     base = CutText(base, kLongestBase);
     ReplaceRefusedCharacters(folderPath, base);
@@ -153,7 +155,7 @@ std::vector<std::string> GetLastNumbers(const CFileSpec& folder) {
 CFileSpec MakeNextJobFolder(const CFileSpec& parent, std::string base) {
     const CString parentPath = JoinFolder(parent.GetFullPath());
     if (parentPath.IsEmpty()) return {};
-    ReplaceSeparators(base);
+    ReplaceUnsuitable(base);
     ReplaceRefusedCharacters(parentPath, base);
     std::int64_t number = GetHighestNumber(ListEntries(parentPath), base) + 1;
     // A file may have the name.

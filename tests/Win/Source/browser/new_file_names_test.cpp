@@ -53,7 +53,7 @@ TEST_F(NewFileNames, CountOnFromTheHighestNumberAndSkipFilesThatAreNotListed) {
         {"", {}, " 001.qvx"},
         {"Hansen\r\n", {}, "Hansen 001.qvx"},
         {"Shoot.qvx", {}, "Shoot.qvx 001.qvx"},
-        {"../a\\b", {".._a_b 007.qvx"}, ".._a_b 008.qvx"},
+        {"../a\\b", {"_._a_b 007.qvx"}, "_._a_b 008.qvx"},
         {std::string(300, 'x'), {longestBase + " 001.qvx"}, longestBase + " 002.qvx"},
     };
     for (const auto& [base, listed, name] : cases) {
