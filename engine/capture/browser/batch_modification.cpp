@@ -668,7 +668,7 @@ void CThumbnailHandler::ApproveFiles(std::span<const CFileSpec> files, bool appr
         outcome.Add(files[i], results[i]);
         CRawImageFile* const image = results[i] == ModifyResult::kOK ? FindImage(files[i]) : nullptr;
         if (!image) continue;
-        image->NoteApproved(approved);
+        NoteApproved(*image, approved);
         // The entry is that of the changed file, which need not be read again.
         if (const auto times = GetFileTimes(files[i])) image->SetFileDate(times->modified);
         InvalidateIcon(files[i]);

@@ -11,10 +11,23 @@
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/export/back_image_exporter.h"
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/texts/string_printf.h"
 #include "engine/foundation/texts/text_helpers.h"
 #include "engine/pipeline/view/image_cache.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
+
+namespace {
+
+// A back may begin its numbers anew, so the date counts too.
+std::string MakeApprovalKey(const CRawImageFile& image) {
+    const CDateTime date = image.GetCaptureDate();
+    return StringPrintf("%s %llu %d-%d-%d %d:%d:%d", image.GetFileSpec().GetFullPath().c_str(),
+                        static_cast<unsigned long long>(image.GetCaptureIdentity()), date.GetYear(),
+                        date.GetMonth(), date.GetDay(), date.GetHour(), date.GetMinute(), date.GetSecond());
+}
+
+}  // namespace
 
 CThumbnailHandler::CThumbnailHandler() : m_pJobOptions(std::make_unique<CThumbnailJobOptions>()) {}
 
@@ -152,8 +165,22 @@ CFileSpec CThumbnailHandler::PopPendingFile() {
 // --- Contents ---
 
 void CThumbnailHandler::AddImage(std::unique_ptr<CRawImageFile> image) {
+    RecallApproval(*image);
     ListIfVisible(*image);
     m_FullList.push_back(std::move(image));
+}
+
+void CThumbnailHandler::NoteApproved(CRawImageFile& image, bool approved) {
+    image.NoteApproved(approved);
+    if (image.GetFileKind() == RawFileKind::kOwn) return;
+    if (approved)
+        m_approvedOfBacks.insert(MakeApprovalKey(image));
+    else
+        m_approvedOfBacks.erase(MakeApprovalKey(image));
+}
+
+void CThumbnailHandler::RecallApproval(CRawImageFile& image) const {
+    if (m_approvedOfBacks.contains(MakeApprovalKey(image))) image.NoteApproved(true);
 }
 
 void CThumbnailHandler::ListIfVisible(CRawImageFile& image) {
@@ -260,6 +287,7 @@ CThumbnailHandler::OwnedImages CThumbnailHandler::ListContents(FolderContents co
         const CRawImageFile* other = listed[image->GetFileSpec().GetFullPath()];
         if (other && other->IsPresent() && !other->GetFileDate().IsLess(image->GetFileDate())) continue;
         if (other) replaced.insert(other);
+        RecallApproval(*image);
         m_FullList.push_back(std::move(image));
     }
     return TakeImages([&replaced](const CRawImageFile& image) { return replaced.contains(&image); });

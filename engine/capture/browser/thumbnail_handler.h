@@ -14,6 +14,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -375,6 +376,8 @@ private:
     // any other caption.
     bool FollowNameInCaption(CRawImageFile& file, const std::string& formerBaseName,
                              const std::string& newName) const;
+    void NoteApproved(CRawImageFile& image, bool approved);
+    void RecallApproval(CRawImageFile& image) const;
     void KeepNameInCaption(const CFileSpec& from, const CFileSpec& to);
     void ApproveFiles(std::span<const CFileSpec> files, bool approved, Outcome& outcome);
     void KeepUnreadImages(const CY58_ImageDirectory& directory);
@@ -394,6 +397,8 @@ private:
     std::deque<CRawImageFile*> m_WorkList;
     std::deque<CFileSpec> m_PendingFiles;
     std::vector<CFileSpec> m_takenNames;
+    // Neither a back nor its own files keep an approval; the list is made anew at each change of the folder.
+    std::set<std::string> m_approvedOfBacks;
     std::int32_t m_CurrentIndex = kNoImage;
     SortKey m_SortKey = SortKey::kName;
     bool m_bSortDescending = false;

@@ -132,10 +132,15 @@ TEST_F(BankJourney, ABanksImagesAreFetchedOnceAndDeletedOnlyWhenTheyHaveArrived)
 
 TEST_F(BankJourney, OnlyWhatASearchShowsIsLoadedAndItStaysApproved) {
     Attach<CSimulatedBankBack>({{"Lake1"}, {"Fair2"}, {"Lake3"}});
+    std::filesystem::create_directory(HostInHome("card"));
     Run([&](User& user) {
         CThumbnailHandlerPC& bank = OpenBank(user);
         SelectOnly(bank, {"Lake3"});
         PressInImport(user, "Approve");
+        user.Do([&] { Import().SwitchToFolder(InHome("card") + "\\", true); });
+        user.WaitUntil([&] { return List(bank).empty(); });
+        user.Do([] { Import().SwitchToFolder({}, true); });
+        user.WaitUntil([&] { return List(bank).size() == 3; });
         user.Enter(user.Control(Import(), 1014), "Lake");
         user.Press(VK_RETURN);
         user.WaitUntil([&] { return List(bank).size() == 2; });
