@@ -7,6 +7,8 @@
 
 #include "common/scope_exit.h"
 #include "engine/capture/flow/stored_image.h"
+#include "engine/colour/color_manager.h"
+#include "engine/colour/conversion_profiles.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
@@ -43,6 +45,8 @@ std::string DescribeFailure(TaskResult result) {
         case TaskResult::kFileNotRead:
         case TaskResult::kNotARawFile:
             return GetCatalogueText(kMessMiscErrors, kFileNotOpenedText);
+        case TaskResult::kProfileMissing:
+            return GetLocalizedString("A color profile is missing or damaged", 62292);
         case TaskResult::kLayersDiffer:
             return GetCatalogueText(kMessMiscErrors, 2);
         case TaskResult::kTooManyLayers:
@@ -320,7 +324,15 @@ TaskResult CTaskServerSaveFromQvx::SaveFile(const Context& context, std::size_t 
     if (wholeImage || !m_description.HasCrop()) m_pImageData->ResetCropToFullImage();
     if (!HasRoom(location)) return TaskResult::kDiskFull;
     const TaskResult result = WriteImage(output, location);
-    return result == TaskResult::kOK ? WriteMetadata(file, output) : result;
+    if (result != TaskResult::kOK) return result;
+    return HasProfiles(context) ? WriteMetadata(file, output) : TaskResult::kProfileMissing;
+}
+
+bool CTaskServerSaveFromQvx::HasProfiles(const Context& context) const {
+    auto* const colors = dynamic_cast<CColorManager*>(m_pImageData->GetColorManager());
+    return !colors || std::ranges::none_of(context.m_profiles, [colors](const std::string& name) {
+        return IsProfileMissing(name, *colors);
+    });
 }
 
 std::unique_ptr<CStream> CTaskServerSaveFromQvx::Develop(CRawImageFile& file, bool mayCrop) {

@@ -33,6 +33,8 @@ struct CTaskContextSaveFromQvx : CTaskContext {
     // Of the pictures that were meant; empty where it is not known.
     std::vector<CDateTime> m_captureDates;
     std::vector<std::uint64_t> m_fileIndices;
+    // That were there when the job was ordered.
+    std::vector<std::string> m_profiles;
     CFileSpec m_destination;
     // The file that the user was asked about. Another one of its name stays as it is.
     std::optional<FileVersion> m_replaced;
@@ -104,6 +106,8 @@ private:
     std::unique_ptr<CStream> Develop(CRawImageFile& file, bool mayCrop);
     void DevelopNextAhead();
     bool HasRoom(const CFileSpec& location);
+    // Without them a picture is written in other colours than were ordered.
+    bool HasProfiles(const Context& context) const;
     TaskResult WriteImage(CStream& output, const CFileSpec& location);
     void SetProcessing(std::optional<Processing> processing);
     void EndExport(const Context& context, bool written);

@@ -5,9 +5,12 @@
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/task_servers/task_server_preprocess.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
+#include "engine/colour/color_manager.h"
+#include "engine/colour/conversion_profiles.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/imagemodel/preferences/preferences.h"
+#include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/export/export_job.h"
 #include "engine/rawfiles/tasks/task_manager.h"
 
@@ -80,6 +83,14 @@ void FollowRename(const CTaskManager& tasks, const CFileSpec& from, const CFileS
 }
 
 void CTaskServerSaveFromQvx::LoadTaskThumbnail(CTask& client) {
+    auto& context = static_cast<Context&>(client.GetContext());
+    auto* const colors = dynamic_cast<CColorManager*>(m_flow.GetImageData().GetColorManager());
+    for (const auto& setting : context.m_settings) {
+        if (!setting || !colors || !colors->IsActive(false)) continue;
+        for (const std::string& name :
+             GetConversionProfiles(*setting->GetCorrection(), m_flow.GetPreferences()))
+            if (!IsProfileMissing(name, *colors)) context.m_profiles.push_back(name);
+    }
     if (!GetContext(client).m_files.empty()) LoadThumbnail(client, GetContext(client).m_files.front());
 }
 

@@ -707,9 +707,17 @@ void RandomClients::CheckResponse(const Request& request, std::set<fs::path>& fi
     const std::string folder = isOwnFolder ? request.wishes.m_sImagePath : m_mind.folder;
     // The person's may have been half typed.
     const std::string name = isOwnName ? request.wishes.m_sImageName + ' ' : m_mind.name.substr(0, 4);
-    const auto found = std::ranges::find_if(files, [&](const fs::path& file) {
+    const auto hasPlace = [&](const fs::path& file) {
         return fs::equivalent(file.parent_path(), folder) && file.filename().string().starts_with(name);
-    });
+    };
+    const auto isOfClient = [&](const fs::path& file) {
+        const int scene = hasPlace(file) ? FindSceneOf(file) : -1;
+        return std::ranges::any_of(
+            m_exposures, [&](const Exposure& each) { return !each.isAtCamera && each.scene == scene; });
+    };
+    // The photographer may have taken one before, which has the same name then.
+    auto found = std::ranges::find_if(files, isOfClient);
+    if (found == files.end()) found = std::ranges::find_if(files, hasPlace);
     if (error != eErrorOK) return;
     ASSERT_NE(found, files.end()) << "Lost: no " << name << " in " << folder;
     const fs::path file = *found;

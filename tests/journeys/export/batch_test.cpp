@@ -771,6 +771,31 @@ TEST_F(BatchJourney, ASaveThatWaitsFindsItsPictureUnderItsNewName) {
     });
 }
 
+TEST_F(BatchJourney, ASaveWhoseProfileIsRemovedMeanwhileWritesNoOtherColours) {
+    std::filesystem::create_directory(HostInHome("out"));
+    Run([&](User& user) {
+        user.WaitUntilIdle();
+        TestCapture().Write(InFolder("a.qvx"));
+        user.WaitUntil([] { return Folder().GetImageCount() == 1; });
+        const std::string profile = HostPath(GetInstalledProfilePath("Print.icc"));
+        std::filesystem::copy_file(HostPath(GetInstalledProfilePath("sRGB Profile.icc")), profile);
+        CFileSpec name;
+        name.SetName("Print.icc");
+        user.Do([&] {
+            GetImageCorrection()->SetRGBProfile(name);
+            Folder().GetSaveOptions().m_bIndividualSettings = false;
+            Flow().GetTaskManager().AcquireLock(TaskLock::kCapture, true);
+        });
+        user.ExpectFileDialog({InHome("out")});
+        user.Click(user.Control(StartSaving(user, {"a.qvx"}, "Normal"), kSave));
+        user.WaitUntilIdle();
+        std::filesystem::remove(profile);
+        user.Do([] { Flow().GetTaskManager().ReleaseLock(TaskLock::kCapture); });
+        WaitForTasks(user);
+        EXPECT_THAT(ListDisk(HostInHome("out")), ElementsAre());
+    });
+}
+
 TEST_F(BatchJourney, AnOrderDeletesOnlyTheScansThatItHasConverted) {
     Run([&](User& user) {
         MakeScans(user);
