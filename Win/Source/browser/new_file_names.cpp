@@ -10,6 +10,7 @@
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "engine/foundation/streams/unfinished_file.h"
 #include "engine/foundation/texts/text_helpers.h"
 #include "platform/base/error.h"
 #include "platform/base/file.h"
@@ -108,8 +109,9 @@ CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
     base = CutText(base, kLongestBase);
     ReplaceRefusedCharacters(folderPath, base);
     for (std::int64_t number = GetHighestNumber(listedNames, base) + 1;; ++number) {
-        const CString path = folderPath + MakeNumberedName(base, number) + ".qvx";
-        if (!IsNameTaken(path)) return MakeFileSpec(path);
+        const CFileSpec file = MakeFileSpec(folderPath + MakeNumberedName(base, number) + ".qvx");
+        const CString reserved = CReservedName::GetHiddenFile(file).GetFullPath();
+        if (!IsNameTaken(file.GetFullPath()) && !IsNameTaken(reserved)) return file;
     }
 }
 

@@ -509,6 +509,11 @@ CFileSpec CThumbnailHandler::MakeUnusedFileSpec(const std::string& wanted) {
     });
 }
 
+CFileSpec CThumbnailHandler::MakeSimilarFileSpec(const CFileSpec& taken) const {
+    return FindFreeFile(taken, taken.GetName(),
+                        [this](const CFileSpec& file) { return IsTaken(*this, file); });
+}
+
 bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& newName) {
     if (!m_pCaptureFlow) return false;
     CCaptureFlow& flow = *m_pCaptureFlow;

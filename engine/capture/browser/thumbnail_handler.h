@@ -211,6 +211,8 @@ public:
     CFileSpec MakeUniqueFileSpec(const std::string& name);
     // Also not that of a picture that another program has fetched: the next one would replace it there.
     CFileSpec MakeUnusedFileSpec(const std::string& name);
+    // In the same folder.
+    CFileSpec MakeSimilarFileSpec(const CFileSpec& taken) const;
     // Without a progress these show one of their own. False after a cancel, and when a file could not be
     // changed, which the user is told.
     bool NeutraliseSelected(const CNeutralization& gains, CProgress* progress = nullptr);

@@ -12,6 +12,7 @@
 #include "engine/capture/flow/shown_picture.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/devices/scanner/scanner_tiff.h"
+#include "engine/foundation/streams/unfinished_file.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/foundation/time/local_date_time.h"
 #include "engine/imagemodel/image_description.h"

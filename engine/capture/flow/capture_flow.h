@@ -45,6 +45,7 @@ class CPlanesLease;
 class CPreferences;
 class CPreviewLineHandler;
 class CProgress;
+class CReservedName;
 class CScannerSCSI;
 class CScannerTIFF;
 class CSetupHandler;
@@ -511,9 +512,8 @@ private:
     CaptureResult TakePicture(bool temporary);
     // Where the browser's pictures go by now. False when the file's own folder is still there.
     bool MoveToOtherFolder(CRawImageFile& file);
-    // Makes the empty file, since another program may take pictures into the same folder. Without a name
-    // there can be none.
-    CFileSpec ReserveNewImage() const;
+    // Until the picture is there. Without a name there can be none.
+    CFileSpec ReserveNewImage();
     bool KeepCaptureToSave();
     CaptureResult RunFetch(bool temporary, bool& isReported);
     // Which has made a fetch fail, and is still there.
@@ -655,4 +655,6 @@ private:
     std::optional<FailedFetch> m_failedFetch;
     // Temporary captures that were set aside until they are saved.
     std::vector<CFileSpec> m_capturesToSave;
+    // Of the picture that is being taken.
+    std::vector<std::unique_ptr<CReservedName>> m_reservedNames;
 };

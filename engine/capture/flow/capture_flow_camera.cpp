@@ -173,11 +173,16 @@ bool CCaptureFlow::KeepCaptureToSave() {
     return true;
 }
 
-CFileSpec CCaptureFlow::ReserveNewImage() const {
+CFileSpec CCaptureFlow::ReserveNewImage() {
     CFileSpec target = m_pThumbnailHandler->GetNewImageFileSpec();
-    while (!target.GetName().empty() && !gStreamFactory->MakeEmptyFile(target)) {
+    while (!target.GetName().empty()) {
+        auto reserved = std::make_unique<CReservedName>(target);
+        if (reserved->IsMade()) {
+            m_reservedNames.push_back(std::move(reserved));
+            break;
+        }
         // Whoever writes the picture finds out why there can't be any.
-        if (!gStreamFactory->FileExists(target)) break;
+        if (!gStreamFactory->FileExists(CReservedName::GetHiddenFile(target))) break;
         const CFileSpec next = m_pThumbnailHandler->GetNewImageFileSpec();
         if (next.IsEqual(target)) return {};
         target = next;
@@ -187,9 +192,12 @@ CFileSpec CCaptureFlow::ReserveNewImage() const {
 
 bool CCaptureFlow::MoveToOtherFolder(CRawImageFile& file) try {
     // Its name was reserved there, and is gone with the folder only.
-    if (file.GetFileSpec().IsTempFile() || gStreamFactory->FileExists(file.GetFileSpec())) return false;
+    const auto isReserved = [](const CFileSpec& newFile) {
+        return gStreamFactory->FileExists(CReservedName::GetHiddenFile(newFile));
+    };
+    if (file.GetFileSpec().IsTempFile() || isReserved(file.GetFileSpec())) return false;
     const CFileSpec next = ReserveNewImage();
-    if (!gStreamFactory->FileExists(next)) return false;
+    if (!isReserved(next)) return false;
     file.UseNewFile(gStreamFactory->MakeNewFile(next));
     file.SetFileSpec(next);
     return true;
@@ -207,14 +215,17 @@ CaptureResult CCaptureFlow::TakePicture(bool temporary) {
     if (temporary) target.SetName(kTemporaryFilePattern);
     ForgetCaptures(target);
 
-    const CUnfinishedFile unfinished(target);
+    const ScopeExit forgetNames([this] { m_reservedNames.clear(); });
     const CaptureResult result = ShootInto(planes, target);
     GetCaptureProgress(temporary || m_nCaptureType == CaptureType::kSingleShot).End();
     const CapturePointer capture = m_captures.EndShot();
     if (result == CaptureResult::kOK) {
         capture->FollowFile();
         if (!temporary) m_pThumbnailHandler->KeepName(capture->GetFileSpec());
-        return ShowNewCapture(planes, capture) ? result : CaptureResult::kFailed;
+        // Another program may have fetched the whole file by now.
+        return ShowNewCapture(planes, capture) || !gStreamFactory->FileExists(capture->GetFileSpec())
+                   ? result
+                   : CaptureResult::kFailed;
     }
     if (capture) {
         capture->GetRawFile().Close();
@@ -306,13 +317,23 @@ void CCaptureFlow::FitToType(CImageDescription& description, CaptureType type) c
 }
 
 CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpec& target) try {
-    const CapturePointer capture = CreateActiveCapture(0, target, GetCaptureKind(), false);
-    // Some network places make new files, but don't open them again to write the picture.
-    if (!gStreamFactory->OpenFileStream(target)->IsOK()) return CaptureResult::kNotWritten;
+    const CapturePointer capture = CreateActiveCapture(0, target, GetCaptureKind(), !target.IsTempFile());
+    // Some network places make new files, but don't open them again to write corrections.
+    const CFileSpec tried = target.IsTempFile() ? target : CReservedName::GetHiddenFile(target);
+    if (!gStreamFactory->OpenFileStream(tried)->IsOK()) return CaptureResult::kNotWritten;
     m_captures.BeginShot(capture);
     CRawImageFile& file = capture->GetRawFile();
     file.ExpectEmpty();
-    if (!target.IsTempFile()) file.UseNewFile(gStreamFactory->MakeNewFile(target));
+    if (!target.IsTempFile()) {
+        file.UseNewFile(gStreamFactory->MakeNewFile(target));
+        file.SetLastStep([&] {
+            CompleteCaptureFile(file);
+            // Another program may have used the name since the shot began.
+            if (gStreamFactory->FileExists(file.GetFileSpec()))
+                file.SetFileSpec(m_pThumbnailHandler->MakeSimilarFileSpec(file.GetFileSpec()));
+        });
+    }
+    const ScopeExit forget([&file] { file.SetLastStep({}); });
     AddCaptureSetting(file, m_imageData.GetNameOfCopy(), true);
     m_pPixelCorrection->SetEnabled(GetDebugValue(DebugValue::kCameraPixelCorrection) != 0);
     BuildPreviewChain();
@@ -323,7 +344,7 @@ CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpe
                            &GetCaptureProgress(type == CaptureType::kSingleShot));
     m_nPreviewRefresh = type == CaptureType::kSingleShot ? std::max(m_nPreviewRefresh - 1, 0) : 0;
     m_bLoadedProcessed = false;
-    if (result == CaptureResult::kOK) CompleteCaptureFile(file);
+    if (result == CaptureResult::kOK && target.IsTempFile()) CompleteCaptureFile(file);
     return result;
 } catch (const std::bad_alloc&) {
     return CaptureResult::kNoMemory;

@@ -14,3 +14,31 @@ public:
 private:
     const CFileSpec m_file;
 };
+
+// Keeps the name of a new file for it, against another LumiVista in the same folder. It is a hidden one:
+// programs that collect pictures would fetch an empty file under the name itself.
+class CReservedName {
+public:
+    explicit CReservedName(const CFileSpec& newFile)
+        : m_unfinished(GetHiddenFile(newFile)),
+          m_hidden(GetHiddenFile(newFile)),
+          m_isMade(gStreamFactory->MakeEmptyFile(m_hidden)) {}
+    ~CReservedName() {
+        if (m_isMade) gStreamFactory->RemoveFile(m_hidden);
+    }
+    CReservedName(const CReservedName&) = delete;
+    CReservedName& operator=(const CReservedName&) = delete;
+
+    // False when it is taken, or when no file can be made there.
+    bool IsMade() const { return m_isMade; }
+
+    static CFileSpec GetHiddenFile(CFileSpec newFile) {
+        newFile.SetName("." + newFile.GetName());
+        return newFile;
+    }
+
+private:
+    const CUnfinishedFile m_unfinished;
+    const CFileSpec m_hidden;
+    const bool m_isMade;
+};

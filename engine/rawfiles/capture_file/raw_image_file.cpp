@@ -140,6 +140,7 @@ void CRawImageFile::UseNewFile(std::unique_ptr<CNewFile> file) {
 
 void CRawImageFile::KeepNewFile() {
     if (!m_newFile) return;
+    if (m_lastStep) m_lastStep();
     Close();
     const std::unique_ptr<CNewFile> file = std::exchange(m_newFile, nullptr);
     file->SetFileSpec(m_fileSpec);

@@ -115,6 +115,8 @@ public:
     // For a new picture, which a program that collects files would take half done: until KeepNewFile this one
     // is written, and nobody finds it under its name.
     void UseNewFile(std::unique_ptr<CNewFile> file);
+    // What belongs into the picture's file before anybody finds it.
+    void SetLastStep(std::function<void()> write) { m_lastStep = std::move(write); }
     // Closes the file and gives it its name. Errors come as exceptions.
     void KeepNewFile();
     // Doesn't throw and can only log that changes were lost: call SaveChanges before to know.
@@ -349,6 +351,7 @@ private:
     RawFileKind m_fileKind = RawFileKind::kOwn;
     std::unique_ptr<CBackImageRecord> m_pImageRecord;
     std::unique_ptr<CNewFile> m_newFile;
+    std::function<void()> m_lastStep;
     // Both are null while the file is closed.
     std::unique_ptr<CWatchedStream> m_pStream;
     std::unique_ptr<CImageFileDirectory> m_pDirectory;

@@ -1,6 +1,7 @@
 // From a camera back's shot to a raw capture file and a finished file, and between back and scanner.
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "Win/Cross/Source/colour/device_color_profiles.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
@@ -292,6 +293,32 @@ TEST_F(CameraJourney, NoNumberComesTwiceWhenAScriptFetchesThePictures) {
             std::filesystem::rename(HostPath(capture.GetFullPath()), HostInHome("fetched.qvx"));
         });
     }
+}
+
+TEST_F(CameraJourney, AScriptThatTakesEachFileAtOnceGetsWholePictures) {
+    Run([this](User& user) {
+        WaitForBack(user);
+        GetApp()->GetPreferences()->SetByline("Zoe Mueller");
+        const std::filesystem::path folder =
+            HostPath(Flow().GetThumbnailHandler()->GetCurrentFolder().GetFullPath());
+        const std::jthread script([&folder, this](const std::stop_token& end) {
+            while (!end.stop_requested()) {
+                for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+                    const std::string name = entry.path().filename();
+                    std::error_code refused;
+                    if (!name.starts_with('.')) std::filesystem::rename(entry, HostInHome(name), refused);
+                }
+            }
+        });
+        Press(user, kCaptureButton);
+        Press(user, kCaptureButton);
+        user.WaitUntilIdle();
+        for (const char* name : {"Image 001.qvx", "Image 002.qvx"}) {
+            CRawImageFile picture(MakeFileSpec(InHome(name)));
+            EXPECT_EQ(picture.GetIPTCTag(CTagIPTC::kByline).GetText(), "Zoe Mueller") << name;
+            EXPECT_EQ(picture.GetSettingCount(), 1) << name;
+        }
+    });
 }
 
 TEST_F(CameraJourney, AWhiteBalanceBelongsToItsBack) {

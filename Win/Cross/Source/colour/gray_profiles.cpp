@@ -61,6 +61,20 @@ bool SetGrayProfileGamma(CColorProfile& profile, float gamma) {
     return profile.SetElement(ProfileSignature("kTRC"), element);
 }
 
+// For a profile whose tones follow no gamma. The last one, white, isn't among them.
+bool SetGrayProfileTones(CColorProfile& profile, const Tones& tones) {
+    std::string element = BeginElement(ProfileSignature("curv"));
+    AppendNumber(element, tones.size() + 1);
+    const auto appendTone = [&element](std::uint16_t tone) {
+        element += static_cast<char>(tone >> 8);
+        element += static_cast<char>(tone);
+    };
+    for (const ColorRecord& tone : tones)
+        appendTone(tone.words[0]);
+    appendTone(UINT16_MAX);
+    return profile.SetElement(ProfileSignature("kTRC"), element + std::string(2, '\0'));
+}
+
 std::shared_ptr<CColorProfile> CreateGrayProfile(const CString& profileName, bool input) {
     const CString path = GetColorDirectory() + "\\" + GetDefaultGrayProfileName(input);
     std::shared_ptr<CColorProfile> profile = CColorProfile::Open(path, CColorProfile::Access::Create);
@@ -141,7 +155,11 @@ bool FitGamma(const CColorProfile& rgbProfile, const GrayProfiles& profiles) {
             leastDistance = distance;
         }
     }
-    return SetGrayProfileGamma(*profiles.input, bestGamma);
+    // Of the root of the mean square; the shipped profiles stay far below.
+    constexpr float farthest = 2 * 257;
+    return leastDistance > farthest * farthest * static_cast<float>(wanted.size())
+               ? SetGrayProfileTones(*profiles.input, wanted)
+               : SetGrayProfileGamma(*profiles.input, bestGamma);
 }
 
 }  // namespace

@@ -186,7 +186,7 @@ TEST_F(ICMColorManagerTest, TheGrayProfileFollowsTheInputProfile) {
     cmsFreeToneCurve(straight);
     cmsCloseProfile(linear);
     EXPECT_NEAR(grayProfileFor("Solvane Default.icm"), 0.22, 0.03);
-    EXPECT_NEAR(grayProfileFor("Linear.icc"), 0.5, 0.1);
+    EXPECT_NEAR(grayProfileFor("Linear.icc"), 0.5, 0.01);
 }
 
 TEST_F(ICMColorManagerTest, GrayKeepsItsTonesThroughTheFittedProfile) {
