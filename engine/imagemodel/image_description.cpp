@@ -134,6 +134,7 @@ bool CImageDescription::GiveZoomBack() {
     const PulledZoom pulled = std::exchange(m_pulledZoom, {});
     if (pulled.zoom != m_zoom || !(pulled.before > 0)) return false;
     m_zoom = pulled.before;
+    if (pulled.isOfChosenSize) m_chosenZoom = m_zoom;
     return true;
 }
 

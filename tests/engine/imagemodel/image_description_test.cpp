@@ -187,6 +187,14 @@ TEST(ImageDescriptionTest, APulledCropTakesItsZoomAlong) {
         EXPECT_FALSE(description->HasCrop());
         EXPECT_EQ(description->GetZoom(), description == &typed ? 55 : 80);
     }
+
+    CImageDescription sized;
+    sized.ChooseZoom(42);
+    sized.SetCrop(0.5f, 1.5f, 2.5f, 3.5f);
+    sized.PullZoom(61.3f);
+    sized.RemoveCrop();
+    EXPECT_EQ(sized.GetZoom(), 42);
+    EXPECT_TRUE(sized.IsZoomChosen());
 }
 
 TEST(ImageDescriptionTest, TellsTheOutputSize) {

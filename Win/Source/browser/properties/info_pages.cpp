@@ -158,11 +158,15 @@ bool CQvxGeneralInfo::FinishFields() {
     });
     CommitFields();
     if (hasNewText && std::ranges::any_of(m_fields, &Field::IsChanged)) return false;
+    ResetFields();
+    return true;
+}
+
+void CQvxGeneralInfo::ResetFields() {
     for (Field& field : m_fields) {
         if (field.IsChanged()) field.edit.SetWindowText(field.remembered);
         field.refused.Empty();
     }
-    return true;
 }
 
 void CQvxGeneralInfo::DisableEditing() {

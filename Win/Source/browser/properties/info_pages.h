@@ -41,6 +41,8 @@ public:
     // Before the window closes. False, and the text stays, when one cannot be written and the user learns it
     // only now; the next time it gives way to what the file holds.
     bool FinishFields();
+    // To what the file holds.
+    void ResetFields();
     void DisableEditing();
     void UpdateButtons();
     void LayOut();

@@ -168,9 +168,10 @@ void CQvxInfoWindow::OnClose() {
     if (closesAll) form->PostMessage(kMessagePropertiesClosed, reinterpret_cast<WPARAM>(m_hWnd));
 }
 
-// Escape doesn't rename the file to a name that was still being typed.
+// Escape gives up what was still being typed.
 void CQvxInfoWindow::OnCancel() {
     ResetName();
+    m_generalPage->ResetFields();
     OnClose();
 }
 
