@@ -992,8 +992,10 @@ void RandomArchivingClient::Work(User& user) {
     RemoteClient client(port, [&](const auto& done) { user.WaitUntil(done); });
     EXPECT_EQ(client.LogOn(kPassword)->m_lLumiVistaErrorCode, eErrorOK);
 
+    // The window, once it is open, follows the thumbnails.
+    if (Roll(2) == 0) gScanQvxDestination = MakeFileSpec(ProgramPath(HostInHome("chosen") + "/"));
+
     for (int round = 0; round < GetRounds() && !HasFailure(); ++round) {
-        if (Roll(4) == 0) gScanQvxDestination = MakeFileSpec(ProgramPath(HostInHome("chosen") + "/"));
         for (int deeds = 1 + Roll(2); deeds > 0; --deeds) {
             const Deed& deed = Pick(kDeeds);
             Perform(deed.name, [&] { (this->*deed.act)(); });

@@ -155,8 +155,8 @@ bool FitGamma(const CColorProfile& rgbProfile, const GrayProfiles& profiles) {
             leastDistance = distance;
         }
     }
-    // Of the root of the mean square; the shipped profiles stay far below.
-    constexpr float farthest = 2 * 257;
+    // A quarter of an 8-bit level, as the root of the mean square. It is that small for plain gammas only.
+    constexpr float farthest = 257 / 4.0F;
     return leastDistance > farthest * farthest * static_cast<float>(wanted.size())
                ? SetGrayProfileTones(*profiles.input, wanted)
                : SetGrayProfileGamma(*profiles.input, bestGamma);
