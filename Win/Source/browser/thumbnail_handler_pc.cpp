@@ -10,6 +10,7 @@
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Source/browser/disk_of_folder.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/browser/window/icon_window.h"
@@ -145,26 +146,12 @@ bool CThumbnailHandlerPC::RenameFile(const CFileSpec& file, const std::string& n
     return true;
 }
 
-// Where a disk was mounted, an empty folder is left. What went into it would be out of sight as soon as the
-// disk is back.
-bool CThumbnailHandlerPC::HasDiskOfFolder(const CString& folder) {
-    FileInformation now;
-    if (!GetFileInformation(folder, now) || !now.isFolder) return false;
-    std::string path = folder.String();
-    path.erase(path.find_last_not_of('\\') + 1);
-    FileInformation parent;
-    const bool isMounted = GetFileInformation(GetPathFolder(path), parent) && parent.volume != now.volume;
-    const bool wasMounted = m_mountedFolder == folder;
-    if (isMounted) m_mountedFolder = folder;
-    return isMounted || !wasMounted;
-}
-
 CFileSpec CThumbnailHandlerPC::GetNewImageFileSpec() {
     if (m_destination)
         return MakeNewFileSpecUnseen(m_destination->folder, m_destination->name,
                                      GetKeptNames(m_destination->folder));
     // The browser learns only after a shot that its folder is gone.
-    if (const CString missing = GetCurrentFolder().GetFullPath(); !HasDiskOfFolder(missing)) {
+    if (const CString missing = GetCurrentFolder().GetFullPath(); !HasFolderWithDisk(missing)) {
         m_missingFolder = missing;
         const CFileSpec folder = MakeFileSpec(MakeScratchFolder());
         return MakeNewFileSpecUnseen(folder, m_pView ? m_pView->GetNewImageName().String() : "",

@@ -156,7 +156,6 @@ private:
     // the size of a setup without a question.
     int CountOtherSizes(std::span<const CFileSpec> files, CImageDescription given, bool isSetup);
     void RunModification(CThumbnailJobOptions& options, std::span<const CFileSpec> files);
-    bool HasDiskOfFolder(const CString& folder);
     // Each false when the user cancels.
     bool AskSaveMode(std::span<const CFileSpec> files);
     bool PrepareExportJob();
@@ -173,8 +172,6 @@ private:
     std::optional<CaptureDestination> m_destination;
     // When the last name for a new picture was asked for.
     CString m_missingFolder;
-    // The last folder in which a disk was mounted.
-    CString m_mountedFolder;
     CWnd* m_pDialogParent = nullptr;
     bool m_bBankWindow = false;
     // Where images were last saved to; remembered between runs.

@@ -453,6 +453,12 @@ TEST_F(BrowserJourney, NoPictureGoesIntoTheEmptyFolderUnderADiskThatIsGone) {
             std::filesystem::create_directory_symlink(disk, folder);
             EXPECT_THAT(getNextFolder(), HasSubstr("disk"));
         });
+        std::filesystem::remove(folder);
+        std::filesystem::create_directory(folder);
+        user.ExpectBox("The folder for new pictures is not there any more:");
+        user.WaitUntil([&] {
+            return pictures.GetCurrentFolder().GetFullPath().find("Scratchpad") != std::string::npos;
+        });
     });
     std::filesystem::remove(disk);
 }

@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/disk_of_folder.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
@@ -67,9 +68,10 @@ void TellOfLostFolder(const CString& lost, const CString& next) {
     const CString folder = JoinFolder(lost);
     if (std::exchange(s_toldOfFolder, folder) == folder || GetRemoteServerDialog()->IsServerRunning()) return;
     const CNoticesForLater notices(ShowNoticesSoon);
-    const char* const reason = FolderExists(lost) ? "The folder for new pictures was missing for a while:"
-                                                  : "The folder for new pictures is not there any more:";
-    const char* const way = FolderExists(lost) ? "Those of that time are in:" : "They go to:";
+    const bool isBack = HasFolderWithDisk(lost);
+    const char* const reason = isBack ? "The folder for new pictures was missing for a while:"
+                                      : "The folder for new pictures is not there any more:";
+    const char* const way = isBack ? "Those of that time are in:" : "They go to:";
     ShowMessageBox(FormatCString("%s\n%s\n\n%s\n%s", reason, lost, way, next));
 }
 
@@ -81,7 +83,7 @@ void CIconWindow::GoToStartFolder() {
     // The application tells that one where to look each time it opens it.
     if (m_isImport) return m_viewer->GoToLocation({});
     const CString stored = JoinFolder(StoredPath(GetApp()->GetPreferences()->GetIconFolder().GetFullPath()));
-    const bool isThere = !stored.IsEmpty() && FolderExists(stored);
+    const bool isThere = !stored.IsEmpty() && HasFolderWithDisk(stored);
     const CString folder = isThere ? stored : MakeScratchFolder();
     if (!stored.IsEmpty() && stored != folder) TellOfLostFolder(stored, folder);
     m_viewer->GoToLocation(ToFolderSpec(folder));
@@ -185,6 +187,13 @@ void CIconWindow::OpenFolder(const CString& folder, bool force) {
         GetApp()->GetPreferences()->RemoveFromRecentList(folder.String(), GetFolderList());
         return;
     }
+    if (!HasFolderWithDisk(folder)) {
+        if (ShowMessageBox(FormatCString("%s\n%s\n%s", "The disk of this folder is not there:", folder,
+                                         "Do you want to use the empty folder in its place?"),
+                           MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) != IDYES)
+            return;
+        ForgetDiskOfFolder(folder);
+    }
     SwitchToFolder(folder, force);
     if (!IsFolderWritable(folder)) {
         ShowMessageBoxEx(GetLocalizedString("WARNING! The chosen directory is not writable.", 46074), -1,
@@ -218,7 +227,7 @@ void CIconWindow::OnStorageChanged() {
         return m_viewer->RestoreLostWatch();
     // Its disk has just answered.
     FileInformation now;
-    const bool exists = GetFileInformation(lost, now) && now.isFolder;
+    const bool exists = GetFileInformation(lost, now) && HasFolderWithDisk(lost);
     if (exists != wasLost) {
         const std::pair<CString, std::uint64_t> seen(lost, exists ? now.volume : 0);
         const std::pair<CString, std::uint64_t> former = std::exchange(m_seenFolder, seen);
