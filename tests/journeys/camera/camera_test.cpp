@@ -541,7 +541,7 @@ TEST_F(CameraJourney, AFolderThatIsRenamedWhileAPictureIsFetchedLosesNone) {
         WaitForBack(user);
         const fs::path folder = HostInHome("Pictures/Scratchpad");
         std::thread assistant([&] {
-            for (int turn = 0; turn < 2000 && !fs::exists(folder / "Image 001.qvx"); ++turn)
+            for (int turn = 0; turn < 2000 && !fs::exists(folder / ".Image 001.qvx"); ++turn)
                 std::this_thread::sleep_for(std::chrono::milliseconds(10));
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
             fs::rename(folder, HostInHome("Pictures/Monday"));

@@ -429,9 +429,9 @@ TEST_P(EachBack, AWaitingPictureOutlastsAFailureBeforeItsDownload) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
     back->PressShutter();
     ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
-    // Another program takes the name that the browser has chosen.
+    // Another LumiVista takes a picture with the name that the browser has chosen.
     browser.forcedName = "Theirs.qvx";
-    folder.Write("Theirs.qvx", "theirs");
+    folder.Write(".Theirs.qvx", "");
     EXPECT_EQ(Capture(), CaptureResult::kFailed);
 
     browser.forcedName.clear();
