@@ -268,6 +268,9 @@ public:
     virtual void PostNcDestroy() {}
     // With the left button, here or in a window within this one, while they take no input.
     virtual void OnRefusedClick(const CWnd& /*clicked*/, UINT /*flags*/, CPoint) {}
+    // The same for a key. True when it was noted; else it is looked for among the shortcuts of the main
+    // window.
+    virtual bool OnRefusedKey(const CWnd& /*focus*/, UINT /*key*/) { return false; }
 
 protected:
     // The default handling of the message at hand, with the values it came with. Each function below does it.

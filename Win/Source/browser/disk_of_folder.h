@@ -1,10 +1,11 @@
-// Where a disk was mounted, an empty folder is left. What went into it would be out of sight as soon as the disk
-// is back.
+// Where a disk was mounted, an empty folder is left. What went into it would be out of sight as soon as the
+// disk is back.
 #pragma once
 
 #include "platform/base/string.h"
 
-// False when there is no such folder, or when a disk had been mounted in it that is gone. Remembered between runs.
+// False when there is no such folder, or when a disk had been mounted in it that is gone. Remembered between
+// runs.
 bool HasFolderWithDisk(const CString& folder);
 // For a user who means the folder itself.
 void ForgetDiskOfFolder(const CString& folder);

@@ -192,6 +192,13 @@ void TellOfRefusedClick(const NativeWindow& window, const QMouseEvent& event) {
         CWnd::FromHandle(around->m_handle)->OnRefusedClick(clicked, flags, point);
 }
 
+bool TellOfRefusedKey(const NativeWindow& window, UINT key) {
+    const CWnd& focus = *CWnd::FromHandle(window.m_handle);
+    for (const NativeWindow* around = &window; around; around = around->Parent())
+        if (CWnd::FromHandle(around->m_handle)->OnRefusedKey(focus, key)) return true;
+    return false;
+}
+
 // The program may handle a key in the early look at it.
 bool IsKeyDown(const QEvent& event) {
     return event.type() == QEvent::KeyPress || event.type() == QEvent::ShortcutOverride;
@@ -591,7 +598,10 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
         const bool isNew = event->type() == QEvent::KeyPress && !std::exchange(m_earlyKey.pending, false);
         // Without the event: there is nothing to type into.
         const NativeWindow* target = isNew ? ShortcutWindow(window) : nullptr;
-        if (isNew && !IsModifier(event->key())) NoteRefusedInput(*window);
+        const bool isKey = isNew && !IsModifier(event->key());
+        if (isKey) NoteRefusedInput(*window);
+        const auto key = static_cast<UINT>(KeyMessage(window->m_handle, *event).wParam);
+        if (isKey && TellOfRefusedKey(*window, key)) return true;
         if (target) HandOver({KeyMessage(target->m_handle, *event), nullptr, nullptr, s_newestKeys});
         return true;
     }

@@ -407,12 +407,37 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         EXPECT_EQ(getApproved(), "abc");
         user.Click(approve);
         EXPECT_EQ(getApproved(), "abcd");
+
+        // With the keyboard, too.
+        for (int picture = 0; picture < 4; ++picture) {
+            ClickIcon(user, picture);
+            user.Click(approve);
+        }
+        ASSERT_EQ(getApproved(), "");
+        const auto pressInVain = [](Qt::Key key) { QTest::keyClick(QApplication::focusWidget(), key); };
+        ClickIcon(user, 0);
+        takeShot(7, [&] { pressInVain(Qt::Key_Right); });
+        user.Press('A');
+        EXPECT_EQ(getApproved(), "b");
+        takeShot(8, [&] {
+            pressInVain(Qt::Key_Right);
+            pressInVain(Qt::Key_Right);
+            pressInVain(Qt::Key_A);
+            pressInVain(Qt::Key_Left);
+        });
+        EXPECT_EQ(getApproved(), "bd");
+        user.Press('A');
+        EXPECT_EQ(getApproved(), "bcd");
+        // The next pictures are still for this folder.
+        user.Click(user.Control(Browser(), Viewer::kNewImageNameEdit));
+        takeShot(9, [&] {
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_L, Qt::ControlModifier | Qt::ShiftModifier);
+        });
         // The selection may not be the one that is meant.
-        takeShot(7, [] {});
         Browser().GetIconViewer()->SelectIconsInRect(Browser().GetIconViewer()->GetIconRect(3), false);
         user.ExpectBox("take the approval away", IDNO);
         user.Click(approve);
-        EXPECT_EQ(getApproved(), "abcd");
+        EXPECT_EQ(getApproved(), "bcd");
     });
 }
 

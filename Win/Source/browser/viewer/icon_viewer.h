@@ -95,12 +95,15 @@ public:
     bool KeepsSelectionFromNewImage();
     // The next command is for the picture that the user has just clicked.
     bool IsClickedPictureMeant() const;
-    // Between these two, clicks on thumbnails and Approve are refused, but count afterwards: who picks
-    // pictures out while others come in doesn't notice that one was refused.
+    // Between these two, clicks and keys for thumbnails and Approve are refused, but count afterwards: who
+    // picks pictures out while others come in doesn't notice that one was refused.
     void BeginLateClicks();
     void EndLateClicks() { PostMessage(Viewer::kMessageLateClicks); }
     void NoteLateClick(UINT flags, CPoint point);
-    void NoteLateApproval();
+    // These are false outside of a shot.
+    bool NoteLateApproval();
+    // An arrow, Home or End.
+    bool NoteLateKey(UINT key);
     // A capture has come in the middle of the user's work, or a click or a key was refused, so the selection
     // may not be what they take it for.
     bool IsSelectionInDoubt() const;
@@ -258,6 +261,7 @@ private:
     void FollowFocus(bool wasInView);
     static void ExplainLeavingOut(const CFileSpec& file);
     void FinishClick(std::int32_t index, UINT flags);
+    void AddLateClick(std::int32_t index, UINT flags);
     LRESULT OnLateClicks(WPARAM, LPARAM);
     void RunContextCommand(std::int32_t command, const CFileSpec& file);
     void RunInWindow(std::int32_t command);

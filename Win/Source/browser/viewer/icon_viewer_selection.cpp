@@ -27,6 +27,12 @@ void ShowCursor() {
     SetCursor(LoadCursor(IsAltKeyDown() ? IDC_HELP : IDC_ARROW));
 }
 
+CIconGrid::Direction GetDirection(UINT arrow) {
+    using enum CIconGrid::Direction;
+    if (arrow == VK_LEFT || arrow == VK_RIGHT) return arrow == VK_LEFT ? kLeft : kRight;
+    return arrow == VK_UP ? kUp : kDown;
+}
+
 }  // namespace
 
 bool CIconViewer::SelectIcon(bool select, std::int32_t index) {
@@ -231,16 +237,37 @@ void CIconViewer::BeginLateClicks() {
 }
 
 void CIconViewer::NoteLateClick(UINT flags, CPoint point) {
-    const std::int32_t index = FindSeenIcon(point);
+    AddLateClick(FindSeenIcon(point), flags);
+}
+
+void CIconViewer::AddLateClick(std::int32_t index, UINT flags) {
     if (!m_lateClicks || IsModalDialogOpen() || index == kNoIcon) return;
     if (m_lateClicks->clicks.empty()) m_lateClicks->selection = CopySelectedFiles();
     m_lateClicks->clicks.push_back({.file = GetIconFileSpec(index), .flags = flags});
 }
 
-void CIconViewer::NoteLateApproval() {
-    if (!m_lateClicks || IsModalDialogOpen()) return;
+bool CIconViewer::NoteLateKey(UINT key) {
+    if (!m_lateClicks || IsModalDialogOpen()) return false;
+    const std::int32_t last = GetIconCount() - 1;
+    if (key == VK_HOME || key == VK_END) {
+        AddLateClick(key == VK_END ? last : std::min(last, 0), 0);
+        return true;
+    }
+    // From where the keys before it have led.
+    const auto& clicks = m_lateClicks->clicks;
+    const auto former =
+        std::ranges::find(clicks.rbegin(), clicks.rend(), false, &LateClicks::Click::approves);
+    std::int32_t start = former == clicks.rend() ? GetFocusIndex() : FindFileIndex(former->file);
+    if (start == kNoIcon) start = m_pThumbnailHandler->GetFirstSelectedIndex();
+    if (start != kNoIcon) AddLateClick(m_Grid.GetNeighbour(start, GetDirection(key)), 0);
+    return true;
+}
+
+bool CIconViewer::NoteLateApproval() {
+    if (!m_lateClicks || IsModalDialogOpen()) return false;
     if (m_lateClicks->clicks.empty()) m_lateClicks->selection = CopySelectedFiles();
     m_lateClicks->clicks.push_back({.approves = true});
+    return true;
 }
 
 LRESULT CIconViewer::OnLateClicks(WPARAM, LPARAM) {
@@ -320,7 +347,6 @@ void CIconViewer::RunInWindow(std::int32_t command) {
 // --- The keys ---
 
 void CIconViewer::OnKeyDown(UINT key, UINT repeatCount, UINT flags) {
-    using enum CIconGrid::Direction;
     switch (key) {
         case VK_RETURN:
             return OpenSelected();
@@ -338,11 +364,9 @@ void CIconViewer::OnKeyDown(UINT key, UINT repeatCount, UINT flags) {
             break;
         case VK_LEFT:
         case VK_RIGHT:
-            MoveFocus(key == VK_LEFT ? kLeft : kRight);
-            break;
         case VK_UP:
         case VK_DOWN:
-            MoveFocus(key == VK_UP ? kUp : kDown);
+            MoveFocus(GetDirection(key));
             break;
         case 'A':
             if (IsShiftKeyDown()) return;

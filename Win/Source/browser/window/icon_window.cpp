@@ -378,6 +378,13 @@ void CIconWindow::OnRefusedClick(const CWnd& clicked, UINT flags, CPoint point) 
     if (&clicked == GetDlgItem(Viewer::kApproveButton)) m_viewer->NoteLateApproval();
 }
 
+bool CIconWindow::OnRefusedKey(const CWnd& focus, UINT key) {
+    if (&focus != m_viewer.get()) return false;
+    if (key == 'A' && IsControlKeyDown() == IsShiftKeyDown()) return m_viewer->NoteLateApproval();
+    const bool isMove = key >= VK_END && key <= VK_DOWN;
+    return isMove && !IsControlKeyDown() && !IsShiftKeyDown() && m_viewer->NoteLateKey(key);
+}
+
 void CIconWindow::OnSearch() {
     if (IsWindowEnabled()) ApplySearch();
 }

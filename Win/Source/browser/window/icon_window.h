@@ -105,6 +105,7 @@ protected:
     void OnShowWindow(bool show, UINT status) override;
     void OnEnable(bool enable) override;
     void OnRefusedClick(const CWnd& clicked, UINT flags, CPoint point) override;
+    bool OnRefusedKey(const CWnd& focus, UINT key) override;
     CBrush* OnCtlColor(CDC* dc, CWnd* control, UINT kind) override;
     void OnInitMenuPopup(CMenu* popup, UINT index, bool systemMenu) override;
 

@@ -4,6 +4,7 @@
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/controls/tool_buttons.h"
+#include "Win/Source/shell/busy.h"
 #include "common/clock.h"
 #include "engine/foundation/application/application_services.h"
 
@@ -39,6 +40,9 @@ bool CIconWindow::IsTextInputFocused() const {
 bool CIconWindow::HandleLocationKey(UINT key) {
     using Kind = CLocationComboBox::Kind;
     if (!IsControlKeyDown()) return false;
+    // During a shot another folder would get the pictures that are on their way, so the list is refused, too.
+    const bool isFolder = IsAltKeyDown() ? key >= '1' && key <= '9' : key == 'L' || key == VK_SEPARATOR;
+    if (isFolder && CBusyLock::IsBusy()) return true;
     if (IsAltKeyDown())
         return key >= '1' && key <= '9' && SelectLocation(Kind::Favourite, static_cast<int>(key - '0'));
     if (key == VK_NUMPAD9 || (key == '8' && IsShiftKeyDown())) {
