@@ -136,6 +136,15 @@ bool FolderExists(const CString& path) {
     return information.isFolder || Fail(ERROR_DIRECTORY);
 }
 
+bool IsMountPoint(const CString& folder) {
+    std::string host = HostPath(folder);
+    host.erase(host.find_last_not_of('/') + 1);
+    struct stat status;
+    struct stat parent;
+    return stat(host.c_str(), &status) == 0 &&
+           stat(host.substr(0, host.rfind('/') + 1).c_str(), &parent) == 0 && status.st_dev != parent.st_dev;
+}
+
 bool SetFileReadOnly(const CString& path, bool readOnly) {
     const std::string host = HostPath(path);
     struct stat status;

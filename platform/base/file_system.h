@@ -27,6 +27,8 @@ void KeepNameOnDisk(const CString& path);
 // Also by a link that leads nowhere, for example to a disk that is not mounted.
 bool IsNameTaken(const CString& path);
 bool FolderExists(const CString& path);
+// Whether a disk is mounted in that very folder. When it is gone, an empty folder is left there.
+bool IsMountPoint(const CString& folder);
 // Whether this user may make files there. Writes nothing.
 bool MayWriteInFolder(const CString& path);
 // A read-only file can be neither written nor deleted, not even by an administrator, until this is taken

@@ -4,7 +4,6 @@
 #include <string>
 #include <vector>
 
-#include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "platform/base/file_system.h"
@@ -46,11 +45,9 @@ private:
 }  // namespace
 
 bool HasFolderWithDisk(const CString& folder) {
+    if (!FolderExists(folder)) return false;
     const CString path = WithoutEnd(folder);
-    FileInformation now;
-    if (!GetFileInformation(folder, now) || !now.isFolder) return false;
-    FileInformation parent;
-    const bool isMounted = GetFileInformation(GetPathFolder(path), parent) && parent.volume != now.volume;
+    const bool isMounted = IsMountPoint(folder);
     CMountPoints known;
     if (isMounted) known.Set(path, true);
     return isMounted || !known.Has(path);

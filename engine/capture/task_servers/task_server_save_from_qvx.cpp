@@ -45,6 +45,8 @@ std::string DescribeFailure(TaskResult result) {
         case TaskResult::kFileNotRead:
         case TaskResult::kNotARawFile:
             return GetCatalogueText(kMessMiscErrors, kFileNotOpenedText);
+        case TaskResult::kDiskMissing:
+            return GetLocalizedString("The folder does not exist", 62022);
         case TaskResult::kProfileMissing:
             return GetLocalizedString("A color profile is missing or damaged", 62292);
         case TaskResult::kLayersDiffer:
@@ -121,7 +123,10 @@ private:
 };
 
 CTaskContextSaveFromQvx::CTaskContextSaveFromQvx(const CFileSpec& destination, SaveOptions options)
-    : CTaskContext(TaskKind::kSave), m_destination(destination), m_options(std::move(options)) {
+    : CTaskContext(TaskKind::kSave),
+      m_destination(destination),
+      m_isAtTopOfDisk(gStreamFactory->IsAtTopOfDisk(destination)),
+      m_options(std::move(options)) {
     m_destination.SetType(kTiffFileType);
     m_destination.SetCreator(kTiffFileCreator);
 }
@@ -191,6 +196,8 @@ bool CTaskServerSaveFromQvx::HoldPictures(const Context& context) const {
 
 TaskResult CTaskServerSaveFromQvx::Convert(const Context& context, std::uint32_t taskId) {
     if (m_sources.empty() || !HoldPictures(context)) return TaskResult::kFileNotRead;
+    if (context.m_isAtTopOfDisk && !gStreamFactory->IsAtTopOfDisk(context.m_destination))
+        return TaskResult::kDiskMissing;
     if (MayReplace(context)) return SaveAs(context, context.m_destination);
     if (gStreamFactory->FileExists(context.m_destination)) return TaskResult::kFailed;
 

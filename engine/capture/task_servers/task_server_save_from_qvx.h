@@ -36,6 +36,8 @@ struct CTaskContextSaveFromQvx : CTaskContext {
     // That were there when the job was ordered.
     std::vector<std::string> m_profiles;
     CFileSpec m_destination;
+    // When the job was ordered.
+    bool m_isAtTopOfDisk;
     // The file that the user was asked about. Another one of its name stays as it is.
     std::optional<FileVersion> m_replaced;
     // What another job of the queue saves there meanwhile, too.

@@ -50,6 +50,8 @@ public:
     }
     // Nothing without a file.
     virtual std::optional<FileVersion> GetFileVersion(const CFileSpec&) { return std::nullopt; }
+    // Whether the file would lie at the top of a disk, whose place is an empty folder when it is gone.
+    virtual bool IsAtTopOfDisk(const CFileSpec&) { return false; }
     // The same whatever the file is called; 0 without a file.
     virtual std::uint64_t GetFileIndex(const CFileSpec&) { return 0; }
     // Makes or replaces a file. An old one stays as it is until all contents are on the disk. False when the

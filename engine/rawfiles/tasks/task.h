@@ -34,6 +34,7 @@ enum TaskState : std::int32_t {
 
 // How a job ended. A save job may also end with a ScanStatus.
 enum class [[nodiscard]] TaskResult : std::int16_t{
+    kDiskMissing = -10,
     kProfileMissing = -9,
     // These three concern the images of a layered document.
     kLayersDiffer = -8,

@@ -796,6 +796,27 @@ TEST_F(BatchJourney, ASaveWhoseProfileIsRemovedMeanwhileWritesNoOtherColours) {
     });
 }
 
+TEST_F(BatchJourney, NoSaveGoesIntoTheEmptyFolderUnderADiskThatIsGone) {
+    const std::filesystem::path disk = "/dev/shm/lumivista-" + std::to_string(getpid());
+    std::filesystem::create_directory(disk);
+    std::filesystem::create_directory_symlink(disk, HostInHome("out"));
+    Run([&](User& user) {
+        user.WaitUntilIdle();
+        TestCapture().Write(InFolder("a.qvx"));
+        user.WaitUntil([] { return Folder().GetImageCount() == 1; });
+        user.Do([] { Flow().GetTaskManager().AcquireLock(TaskLock::kCapture, true); });
+        user.ExpectFileDialog({InHome("out")});
+        user.Click(user.Control(StartSaving(user, {"a.qvx"}, "Normal"), kSave));
+        user.WaitUntilIdle();
+        std::filesystem::remove(HostInHome("out"));
+        std::filesystem::create_directory(HostInHome("out"));
+        user.Do([] { Flow().GetTaskManager().ReleaseLock(TaskLock::kCapture); });
+        WaitForTasks(user);
+        EXPECT_THAT(ListDisk(HostInHome("out")), ElementsAre());
+    });
+    std::filesystem::remove_all(disk);
+}
+
 TEST_F(BatchJourney, AnOrderDeletesOnlyTheScansThatItHasConverted) {
     Run([&](User& user) {
         MakeScans(user);

@@ -140,6 +140,10 @@ std::optional<FileVersion> CStreamFactoryPC::GetFileVersion(const CFileSpec& spe
     return FileVersion{.size = information.size, .writeTime = information.writeTime};
 }
 
+bool CStreamFactoryPC::IsAtTopOfDisk(const CFileSpec& spec) {
+    return IsMountPoint(GetPathFolder(spec.GetFullPath()));
+}
+
 std::uint64_t CStreamFactoryPC::GetFileIndex(const CFileSpec& spec) {
     FileInformation information;
     return GetFileInformation(spec.GetFullPath(), information) ? information.fileIndex : 0;

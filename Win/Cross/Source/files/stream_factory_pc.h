@@ -18,6 +18,7 @@ public:
     bool FileExists(const CFileSpec& spec) override;
     bool MakeEmptyFile(const CFileSpec& spec) override;
     std::optional<FileVersion> GetFileVersion(const CFileSpec& spec) override;
+    bool IsAtTopOfDisk(const CFileSpec& spec) override;
     std::uint64_t GetFileIndex(const CFileSpec& spec) override;
     bool WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) override;
     const char* GetPathText(const CFileSpec& spec) override;
