@@ -799,6 +799,22 @@ TEST_F(FilmJourney, ScansIntoRawFilesLieAsTheWindowShows) {
             EXPECT_EQ(description.GetMirror(), mirrored);
         }
 
+        // Nor does one that is looked at in between.
+        const CFileSpec former = Flow().GetCurrentImageSpec();
+        Press(user, kMirror);
+        const auto isNextMirrored = [&] {
+            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+            WaitForPicture(user);
+            CRawImageFile file(Flow().GetCurrentImageSpec());
+            return file.GetCurrentSetting()->GetDescription()->GetMirror();
+        };
+        EXPECT_TRUE(isNextMirrored());
+        Press(user, kMirror);
+        user.Do([&] { EXPECT_TRUE(Form().ShowImage(former)); });
+        WaitForPicture(user);
+        ASSERT_TRUE(GetImageDescription()->GetMirror());
+        EXPECT_FALSE(isNextMirrored());
+
         // An older one says nothing of the next film.
         Press(user, kMirror);
         const CFileSpec old = Flow().GetCurrentImageSpec();

@@ -50,6 +50,18 @@ void RequirePlaceForRawFiles(const CFileSpec& newFile) {
         throw std::runtime_error("This folder can't take raw files. Please choose another one.");
 }
 
+// The last one of the last run. Older ones are only looked at between two films.
+CFileSpec s_newestScan;
+
+// As the user has turned it. Nothing when it was made before that moment.
+std::optional<CImageDescription> ReadNewestScan(const CCaptureFlow& flow, const CDateTime& since) {
+    CRawImageFile file(s_newestScan);
+    if (!file.IsKnownRawFile() || file.GetCaptureDate().IsLess(since)) return std::nullopt;
+    if (flow.IsCurrentImage(s_newestScan)) return *GetImageDescription();
+    const CImageSetting* const setting = file.GetCurrentSetting();
+    return setting ? std::optional(*setting->GetDescription()) : std::nullopt;
+}
+
 // How the film lay in its last preview doesn't show beside a stored scan. A turn of that one alone says only
 // how the camera was held for it.
 void LayFilmAs(const CImageDescription& shown) {
@@ -110,10 +122,8 @@ bool CPreviewWindow::ScanToQvxFiles(const std::function<void()>& storeChoices) {
 void CPreviewWindow::PrepareRawFileScan() {
     m_pCaptureFlow->BeginNextFilm();
     const bool showsStoredScan = m_pCaptureFlow->IsCurrentImageReal() && !UseCameraSetups();
-    const CImageDescription shown = *GetImageDescription();
-    const bool isOfThisFilm =
-        showsStoredScan &&
-        !CRawImageFile(m_pCaptureFlow->GetCurrentImageSpec()).GetCaptureDate().IsLess(m_filmSince);
+    const std::optional<CImageDescription> newestOfFilm =
+        showsStoredScan ? ReadNewestScan(*m_pCaptureFlow, m_filmSince) : std::nullopt;
     m_pCaptureFlow->LeaveCurrentImage();
     m_pPreview->ClearHistory();
     if (HasForeignSettings()) {
@@ -126,7 +136,7 @@ void CPreviewWindow::PrepareRawFileScan() {
         m_pPreview->Deselect();
         m_pControls->modeSettings.RestoreCropOnFilm();
         // In a feeder each slide lies for itself.
-        if (isOfThisFilm && GetDeviceScanner()->GetHolderSlotCount() == 0) LayFilmAs(shown);
+        if (newestOfFilm && GetDeviceScanner()->GetHolderSlotCount() == 0) LayFilmAs(*newestOfFilm);
     }
     SelectCropTool();
     FillResolutionCombo();
@@ -191,6 +201,7 @@ void CPreviewWindow::ShowLastScannedFile() {
     m_pPreview->SetShowCropTracker(false);
     m_pCaptureFlow->ClearCurrentImage();
     const ScopedValue runShown(m_isRunShown, true);
+    s_newestScan = file;
     ShowImage(file);
     m_pCaptureFlow->MarkAsLastOfRun();
     m_pCaptureFlow->ForgetLastScannedFile();
