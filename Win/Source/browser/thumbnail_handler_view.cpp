@@ -1,5 +1,6 @@
 // What the browser's model tells its view, its window and the preview.
 
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
@@ -33,6 +34,8 @@ public:
 
 private:
     const CDeviceCommand m_command;
+    // A box would keep the photographer's next pictures waiting.
+    const CNoticesForLater m_notices{ShowNoticesSoon};
     CIconViewer* const m_view;
     bool m_wasBusy = false;
 };
