@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/browser/disk_of_folder.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/preview/form_access.h"
 #include "engine/capture/devices/device.h"
@@ -136,9 +137,10 @@ void CBatchEntry::SetSetup(const std::string& name, bool isUserSetup) {
 }
 
 void CBatchEntry::SetPath(const CString& path) {
-    if (m_path != path) m_drive = GetVolumeRoot(path);
     m_path = path;
     m_replacesFile = false;
+    // Takes note of its disk.
+    HasFolder();
 }
 
 CString CBatchEntry::GetDrive() const {
@@ -146,7 +148,7 @@ CString CBatchEntry::GetDrive() const {
 }
 
 bool CBatchEntry::HasFolder() const {
-    return PathExists(GetPathFolder(m_path), true) && GetDrive().GetLength() >= m_drive.GetLength();
+    return HasFolderWithDisk(GetPathFolder(m_path));
 }
 
 bool CBatchEntry::AskForPath(CWnd* parent, const CString& reason) {
@@ -168,7 +170,7 @@ bool CBatchEntry::AskForPath(CWnd* parent, const CString& reason) {
         return true;
     }
     m_path = dialog->GetPathName();
-    m_drive = GetDrive();
+    if (!HasFolder()) ForgetDiskOfFolder(GetPathFolder(m_path));
     m_replacesFile = FileOrFolderExists(m_path);
     return true;
 }

@@ -100,8 +100,6 @@ private:
     std::string m_scannerName;
     std::int32_t m_holder = 0;
     CString m_path;
-    // When the path was chosen.
-    CString m_drive;
     bool m_replacesFile = false;
     std::optional<FileVersion> m_notedFile;
     BatchState m_state = BatchState::Waiting;

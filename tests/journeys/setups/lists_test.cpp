@@ -389,21 +389,26 @@ TEST_F(BatchJourney, AFullDiskOnlyConcernsTheFramesThatGoThere) {
 }
 
 TEST_F(BatchJourney, NoScanGoesIntoTheEmptyFolderUnderADiskThatIsGone) {
-    std::filesystem::create_directory(HostInHome("disk"));
+    const std::filesystem::path disk = "/dev/shm/lumivista-" + std::to_string(getpid());
+    std::filesystem::create_directory(disk);
+    const std::string folder = HostInHome("disk");
+    std::filesystem::create_directory_symlink(disk, folder);
     Run([&](User& user) {
-        auto disk = std::make_unique<SimulatedVolume>(InHome("disk"), DRIVE_REMOVABLE);
         Add(user, "disk/first.tif");
         Add(user, "other.tif");
-        disk.reset();
+        std::filesystem::remove(folder);
+        std::filesystem::create_directory(folder);
         user.ExpectFileDialog({});
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("The folder does not exist", "Done"));
-        EXPECT_TRUE(std::filesystem::is_empty(HostInHome("disk")));
+        EXPECT_TRUE(std::filesystem::is_empty(folder));
         // It is mounted again.
-        disk = std::make_unique<SimulatedVolume>(InHome("disk"), DRIVE_REMOVABLE);
+        std::filesystem::remove(folder);
+        std::filesystem::create_directory_symlink(disk, folder);
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
     });
+    std::filesystem::remove_all(disk);
 }
 
 TEST_F(BatchJourney, StopEndsTheRunAndLeavesNoFile) {

@@ -8,6 +8,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/browser/disk_of_folder.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/scan/scan_qvx_items.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"
@@ -361,6 +362,7 @@ void CScanQvxWindow::OnDestinationChosen() {
         if (const CFileSpec folder = MakeFileSpec(path); !folder.GetFullPath().empty()) {
             gScanQvxDestination = folder;
             m_hasChosenDestination = true;
+            if (!HasFolderWithDisk(path)) ForgetDiskOfFolder(path);
         } else {
             ShowMessageBoxEx(CString(GetLocalizedString("Illegal file path", 41949)) + " \"" + path + "\".",
                              -1, "Warning", MB_OK | MB_ICONERROR, this);

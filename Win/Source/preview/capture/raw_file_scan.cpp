@@ -9,6 +9,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/browser/disk_of_folder.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
@@ -29,6 +30,7 @@
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/error.h"
 #include "platform/base/file_system.h"
+#include "platform/base/path.h"
 
 namespace {
 
@@ -39,6 +41,11 @@ CFileSpec ChooseDestination(const CScannerSCSI& scanner) {
     CPreferences& preferences = *GetApp()->GetPreferences();
     preferences.SetJobFolder(gScanQvxDestination);
     return MakeNextJobFolder(gScanQvxDestination, preferences.GetJobName());
+}
+
+void RequireDisk(const CString& folder) {
+    if (FolderExists(folder) && !HasFolderWithDisk(folder))
+        throw std::runtime_error("The disk of this folder is not there: " + HostPath(folder));
 }
 
 // Throws before a whole magazine is fetched for nothing. Some network places make new files, but don't open
@@ -99,6 +106,7 @@ bool CPreviewWindow::ScanToQvxFiles(const std::function<void()>& storeChoices) {
         if (!isPlaceChosen) CScanQvxWindow::ChooseDefaultDestination();
         scanned = !gScanQvxDestination.GetFullPath().empty();
         if (scanned) {
+            RequireDisk(gScanQvxDestination.GetFullPath());
             folder = ChooseDestination(*scanner);
             ScanFramesInto(folder);
         }
