@@ -1,6 +1,7 @@
 #include "engine/devices/scanner/scanner_tiff.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "common/saturate.h"
 #include "engine/foundation/streams/stream_factory.h"
@@ -160,8 +161,10 @@ bool CScannerTIFF::HasResolution() const {
 
 float CScannerTIFF::GetFileResolution(const CImageDescription* description) const {
     if (!HasResolution()) return Describe(description).GetResolution();
-    return static_cast<float>(m_fileResolution *
-                              (m_resolutionUnit == kUnitCentimetre ? kCentimetresPerInch : 1));
+    // A description has whole pixels per inch, and 118 per centimetre are 299.72: the picture would be scaled
+    // to 300 when it is saved as it is.
+    const double perInch = m_fileResolution * (m_resolutionUnit == kUnitCentimetre ? kCentimetresPerInch : 1);
+    return static_cast<float>(std::max(std::round(perInch), 1.0));
 }
 
 float CScannerTIFF::GetTakeResolution(std::int32_t index, const CImageDescription* description) {

@@ -50,9 +50,11 @@ TEST_F(OpenedFiles, AreSavedAsTheyAreWithTheirOwnProfile) {
         cmsCloseProfile(profile);
     }
     Make("rgb.tif", "");
+    // 299.72 pixels per inch.
+    Make("metric.tif", "-resize 1500x1100! -density 118 -units PixelsPerCentimeter");
     Make("gray.tif", "-type Grayscale -profile " + gray);
     Run([&](User& user) {
-        for (const std::string name : {"rgb.tif", "gray.tif"}) {
+        for (const std::string name : {"rgb.tif", "metric.tif", "gray.tif"}) {
             Open(user, name);
             user.SavePicture("opened_" + name);
             SaveAs(user, "copy.tif");
