@@ -4,9 +4,14 @@
 #include <string>
 #include <vector>
 
+#include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/framework/texts/text_functions.h"
 #include "platform/base/file_system.h"
+#include "platform/base/path.h"
+#include "platform/window/dialogs/message_box.h"
 
 namespace {
 
@@ -47,6 +52,8 @@ private:
 bool HasFolderWithDisk(const CString& folder) {
     if (!FolderExists(folder)) return false;
     const CString path = WithoutEnd(folder);
+    // Nothing takes the place of that one.
+    if (path == WithoutEnd(GetScratchpadFolder())) return true;
     const bool isMounted = IsMountPoint(folder);
     CMountPoints known;
     if (isMounted) known.Set(path, true);
@@ -55,4 +62,15 @@ bool HasFolderWithDisk(const CString& folder) {
 
 void ForgetDiskOfFolder(const CString& folder) {
     CMountPoints().Set(WithoutEnd(folder), false);
+}
+
+bool ConfirmFolderWithoutDisk(const CString& folder) {
+    if (HasFolderWithDisk(folder) || !FolderExists(folder)) return true;
+    if (ShowMessageBox(
+            FormatCString("%s\n%s\n%s", "The disk of this folder is not there:", HostPath(folder).c_str(),
+                          "Do you want to use the empty folder in its place?"),
+            MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) != IDYES)
+        return false;
+    ForgetDiskOfFolder(folder);
+    return true;
 }

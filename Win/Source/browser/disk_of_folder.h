@@ -9,3 +9,5 @@
 bool HasFolderWithDisk(const CString& folder);
 // For a user who means the folder itself.
 void ForgetDiskOfFolder(const CString& folder);
+// Asks the user about a folder whose disk isn't there. False when another one is to be chosen.
+bool ConfirmFolderWithoutDisk(const CString& folder);

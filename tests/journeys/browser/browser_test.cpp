@@ -438,6 +438,10 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         user.ExpectBox("take the approval away", IDNO);
         user.Click(approve);
         EXPECT_EQ(getApproved(), "bcd");
+        // The next key is for the picture that was clicked, and not for the name.
+        user.Click(user.Control(Browser(), Viewer::kNewImageNameEdit));
+        takeShot(10, [&] { clickIconInVain(1); });
+        EXPECT_EQ(CWnd::GetFocus(), Browser().GetIconViewer());
     });
 }
 

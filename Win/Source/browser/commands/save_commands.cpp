@@ -9,6 +9,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/disk_of_folder.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/dialogs/batch_save_dialogs.h"
@@ -183,7 +184,8 @@ bool CThumbnailHandlerPC::AskSaveFolder(std::span<const CFileSpec> files) {
     const auto dialog = CreateFolderDialog(kSaveLocation, GetDialogParent(),
                                            GetLocalizedString("Choose Destination for Saved Images", 44180),
                                            m_SaveFolderText);
-    if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
+    if (DoModalWithAppDisabled(dialog.get()) != IDOK || !ConfirmFolderWithoutDisk(dialog->GetChosenFolder()))
+        return false;
     if (options.m_bSaveJpeg && options.m_SaveMode != BatchSaveMode::Dng) {
         CPreferences& preferences = GetCaptureFlow()->GetPreferences();
         const bool isCmyk = std::ranges::count(GetCorrections(CopySettingsToSave(files)), kModeCMYK,

@@ -327,6 +327,7 @@ private:
         };
         std::vector<CFileSpec> selection;
         std::vector<Click> clicks;
+        std::uint64_t time = 0;
     };
     std::optional<LateClicks> m_lateClicks;
     // At the top left when the program last ended; brought into view once.

@@ -244,6 +244,7 @@ void CIconViewer::AddLateClick(std::int32_t index, UINT flags) {
     if (!m_lateClicks || IsModalDialogOpen() || index == kNoIcon) return;
     if (m_lateClicks->clicks.empty()) m_lateClicks->selection = CopySelectedFiles();
     m_lateClicks->clicks.push_back({.file = GetIconFileSpec(index), .flags = flags});
+    m_lateClicks->time = GetTickCount64();
 }
 
 bool CIconViewer::NoteLateKey(UINT key) {
@@ -291,6 +292,10 @@ LRESULT CIconViewer::OnLateClicks(WPARAM, LPARAM) {
         FinishClick(index, flags);
     }
     if (std::ranges::all_of(late->clicks, &LateClicks::Click::approves)) SelectFiles(selectedSince);
+    // The next key is for what was clicked, unless something has been typed since.
+    const std::optional<UserPress> press = GetLastPress();
+    const bool isTypedInto = press && press->isTyping && press->time > late->time;
+    if (late->time != 0 && !isTypedInto && GetActiveWindow() == GetParent()) SetFocus();
     UpdateWindowButtons();
     return 0;
 }

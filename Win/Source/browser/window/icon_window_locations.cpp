@@ -187,13 +187,7 @@ void CIconWindow::OpenFolder(const CString& folder, bool force) {
         GetApp()->GetPreferences()->RemoveFromRecentList(folder.String(), GetFolderList());
         return;
     }
-    if (!HasFolderWithDisk(folder)) {
-        if (ShowMessageBox(FormatCString("%s\n%s\n%s", "The disk of this folder is not there:", folder,
-                                         "Do you want to use the empty folder in its place?"),
-                           MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) != IDYES)
-            return;
-        ForgetDiskOfFolder(folder);
-    }
+    if (!ConfirmFolderWithoutDisk(folder)) return;
     SwitchToFolder(folder, force);
     if (!IsFolderWritable(folder)) {
         ShowMessageBoxEx(GetLocalizedString("WARNING! The chosen directory is not writable.", 46074), -1,
