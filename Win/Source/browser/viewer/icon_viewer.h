@@ -327,7 +327,8 @@ private:
         };
         std::vector<CFileSpec> selection;
         std::vector<Click> clicks;
-        std::uint64_t time = 0;
+        // 0 without a click.
+        std::uint64_t time;
     };
     std::optional<LateClicks> m_lateClicks;
     // At the top left when the program last ended; brought into view once.
