@@ -632,6 +632,25 @@ TEST_F(Properties, AddCurrentCropsTheSamePartOfALargerPictureAndOfAPortrait) {
     });
 }
 
+TEST_F(Properties, EscapeGivesUpTheTextThatIsBeingTyped) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one"}));
+        const auto readByline = [this] {
+            CRawImageFile file(InFolder("one.qvx"));
+            return file.GetIPTCTag(CTagIPTC::kByline).GetText();
+        };
+        CWnd& window = OpenProperties(user, 0);
+        user.Enter(user.Control(window, kByline), "Zoe Mueller");
+        user.WaitUntil([&] { return readByline() == "Zoe Mueller"; });
+        user.Click(user.Control(window, kByline));
+        user.Press('A', User::kControl);
+        user.Type("x");
+        user.Press(VK_ESCAPE);
+        user.WaitUntilIdle();
+        EXPECT_EQ(readByline(), "Zoe Mueller");
+    });
+}
+
 TEST_F(Properties, ClosingGivesTheKeysBackToTheThumbnails) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"one", "two"}));
