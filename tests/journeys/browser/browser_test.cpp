@@ -442,6 +442,9 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         user.Click(user.Control(Browser(), Viewer::kNewImageNameEdit));
         takeShot(10, [&] { clickIconInVain(1); });
         EXPECT_EQ(CWnd::GetFocus(), Browser().GetIconViewer());
+        // A name that is scanned with the keyboard there has no commands in it.
+        takeShot(11, [&] { QTest::keyClicks(QApplication::focusWidget(), "Tina"); });
+        EXPECT_EQ(getApproved(), "bcd");
     });
 }
 

@@ -379,7 +379,7 @@ void CIconWindow::OnRefusedClick(const CWnd& clicked, UINT flags, CPoint point) 
 }
 
 bool CIconWindow::OnRefusedKey(const CWnd& focus, UINT key) {
-    if (&focus != m_viewer.get()) return false;
+    if (&focus != m_viewer.get() || IsWithinText(key)) return false;
     if (key == 'A' && IsControlKeyDown() == IsShiftKeyDown()) return m_viewer->NoteLateApproval();
     const bool isMove = key >= VK_END && key <= VK_DOWN;
     return isMove && !IsControlKeyDown() && !IsShiftKeyDown() && m_viewer->NoteLateKey(key);

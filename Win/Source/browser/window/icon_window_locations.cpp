@@ -49,7 +49,7 @@ void ForgetThumbnails(const CThumbnailHandler& handler) {
 CString FindExistingFolder(const CPreferencesPC& preferences, std::int32_t list) {
     for (const auto* folders : {&preferences.GetRecentList(list), &preferences.GetFavouriteList(list)}) {
         for (const CString folder : *folders) {
-            if (FolderExists(folder)) return folder;
+            if (HasFolderWithDisk(folder)) return folder;
         }
     }
     return {};
