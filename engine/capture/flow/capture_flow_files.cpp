@@ -101,6 +101,7 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
                           : nullptr,
                     own);
     if (!apply) m_pShown->KeepOwnSetting();
+    if (apply && file.GetSourceKind() == RawSourceKind::kFilmScan) m_pShown->MarkAsFilmScan();
     LoadFullImage();
     return true;
 }

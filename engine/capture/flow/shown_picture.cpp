@@ -97,7 +97,7 @@ void CCaptureFlow::ShownPicture::Enter(const CFileSpec& file, std::int16_t setti
     m_captureDate = IsStored() ? ReadCaptureDate(file) : CDateTime();
     m_settingIndex = m_ownSetting = settingIndex;
     m_settings = std::move(settings);
-    m_isLastOfRun = false;
+    m_isLastOfRun = m_isFilmScan = false;
     m_setupForNext.reset();
     m_storedSetting = stored                     ? std::make_unique<CImageSetting>(*stored)
                       : IsStored() && m_settings ? ReadSetting(file, settingIndex)
@@ -190,18 +190,18 @@ void CCaptureFlow::ShownPicture::DropChanges() {
 void CCaptureFlow::ShownPicture::NoteWorkBeforeSetup() {
     if (!HasChanges() || HasOnlySetupForNext()) return;
     // It is this picture's, whatever the setup will be for.
-    const bool isStored = m_isLastOfRun && StoreAllChanges();
+    const bool isStored = m_isFilmScan && StoreAllChanges();
     if (!isStored) KeepSetup();
     m_setupForNext.reset();
 }
 
 void CCaptureFlow::ShownPicture::KeepSetup() {
-    m_isLastOfRun = false;
+    m_isLastOfRun = m_isFilmScan = false;
     m_setupForNext.reset();
 }
 
 void CCaptureFlow::ShownPicture::NoteChosenSetup() {
-    if (m_isLastOfRun) m_setupForNext = m_flow.CopySettingsInUse();
+    if (m_isFilmScan) m_setupForNext = m_flow.CopySettingsInUse();
 }
 
 void CCaptureFlow::ShownPicture::BeginNextFilm(bool isThere) {
@@ -212,6 +212,8 @@ void CCaptureFlow::ShownPicture::BeginNextFilm(bool isThere) {
         return IsMeantForBoth(question) ? KeepSetup() : DropChanges();
     }
     if (!HasOnlySetupForNext()) return;
+    // Whoever opened the picture, and begins no other film, meant it.
+    if (!isThere && !m_isLastOfRun) return KeepSetup();
     if (IsMeantForBoth(
             GetLocalizedString("Is the setup that you have chosen since meant for it, too?", 64525)))
         return KeepSetup();

@@ -61,6 +61,8 @@ public:
     // The last one of a run over a film is shown unasked. A setup that is chosen while it is there may be
     // meant for the next film alone: the user is asked when that begins.
     void MarkAsLastOfRun() { m_isLastOfRun = true; }
+    // So it may be beside any opened scan, which lies there until the next film is previewed.
+    void MarkAsFilmScan() { m_isFilmScan = true; }
     // What was changed of the picture before is its own in any case.
     void NoteWorkBeforeSetup();
     void NoteChosenSetup();
@@ -100,6 +102,7 @@ private:
     std::unique_ptr<CImageSetting> m_storedSetting;
     std::unique_ptr<CImageSetting> m_settings;
     bool m_isLastOfRun = false;
+    bool m_isFilmScan = false;
     std::unique_ptr<CImageSetting> m_setupForNext;
     std::vector<LeftChanges> m_left;
 };

@@ -584,6 +584,38 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
     });
 }
 
+TEST_F(FilmJourney, ASetupBesideAnOpenedScanIsOnlyItsOwnWhenTheUserSaysSo) {
+    Run([&](User& user) {
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome(""));
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        const CFileSpec scan = Flow().GetCurrentImageSpec();
+        user.Do([] { GetImageCorrection()->SetContrast(37); });
+        Press(user, kCaptureButton);
+
+        const auto chooseSetup = [&] {
+            user.Do([&] { EXPECT_TRUE(Form().ShowImage(scan)); });
+            WaitForPicture(user);
+            user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+        };
+        chooseSetup();
+        user.ExpectBox("meant for it, too?", IDNO);
+        Press(user, kCaptureButton);
+        EXPECT_EQ(CRawImageFile(scan).GetCurrentSetting()->GetCorrection()->GetContrast(), 37);
+        EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmColorNegative);
+        // No other film follows.
+        chooseSetup();
+        std::ofstream(HostInHome("name")) << HostPath(scan.GetFullPath());
+    });
+    Run([&](User&) {
+        std::string name;
+        std::getline(std::ifstream(HostInHome("name")), name);
+        CRawImageFile file(MakeFileSpec(ProgramPath(name)));
+        EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetFilmType(), kFilmColorNegative);
+    });
+}
+
 TEST_F(FilmJourney, ASizeForTheNextFilmLeavesTheLastFrameAsItIs) {
     Run([&](User& user) {
         std::filesystem::create_directory(HostInHome("roll"));
