@@ -449,20 +449,33 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
 }
 
 TEST_F(BrowserJourney, AClickIsForThePictureThatIsSeenThere) {
+    using namespace std::chrono_literals;
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"a", "b", "c", "d"}));
         CIconViewer& viewer = *Browser().GetIconViewer();
         const CPoint place = viewer.GetIconRect(1).CenterPoint();
+        const auto expectClicked = [&](const char* name) {
+            viewer.DeselectAll();
+            viewer.SendMessage(WM_LBUTTONDOWN, MK_CONTROL, MAKELPARAM(place.x, place.y));
+            EXPECT_EQ(viewer.CountSelected(), 1);
+            EXPECT_TRUE(viewer.IsIconSelected(viewer.FindFileIndex(InFolder(name)))) << name;
+        };
+        // What the user moves is expected to move.
+        std::this_thread::sleep_for(600ms);
         user.Do([&] {
-            // Nothing has been drawn since.
             CThumbnailHandler& list = *Form().GetThumbnailHandler();
             list.SetSortDescending(true);
             list.SortList();
             ASSERT_EQ(viewer.GetIconFileSpec(1).GetName(), "c.qvx");
-            viewer.SendMessage(WM_LBUTTONDOWN, MK_CONTROL, MAKELPARAM(place.x, place.y));
+            // Nothing has been drawn since.
+            expectClicked("b.qvx");
+            viewer.Invalidate();
+            viewer.UpdateWindow();
+            // Nobody can have seen the new order yet.
+            expectClicked("b.qvx");
         });
-        EXPECT_EQ(viewer.CountSelected(), 1);
-        EXPECT_TRUE(viewer.IsIconSelected(viewer.FindFileIndex(InFolder("b.qvx"))));
+        std::this_thread::sleep_for(400ms);
+        user.Do([&] { expectClicked("c.qvx"); });
     });
 }
 

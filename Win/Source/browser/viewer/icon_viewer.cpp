@@ -135,8 +135,9 @@ void CIconViewer::FollowRename(const CFileSpec& from, const CFileSpec& to) {
     for (CFileSpec* file : {&m_FocusFile, &m_OpenedFile, &m_StartFile}) {
         if (file->IsEqual(from)) *file = to;
     }
-    for (DrawnIcon& icon : m_drawn)
-        if (icon.file.IsEqual(from)) icon.file = to;
+    for (DrawnIcons* drawn : {&m_drawn, &m_drawnBefore})
+        for (DrawnIcon& icon : drawn->icons)
+            if (icon.file.IsEqual(from)) icon.file = to;
 }
 
 std::int32_t CIconViewer::FindFileIndex(const CFileSpec& file) const {
@@ -193,16 +194,20 @@ bool CIconViewer::OnEraseBkgnd(CDC*) {
 void CIconViewer::OnDraw(CDC* dc) {
     const CRect area = GetClipBox(dc);
     dc->FillSolidRect(area, Look::kPhotoSurround);
-    m_drawnAt = GetScrollPosition();
-    std::erase_if(m_drawn, [dc](const DrawnIcon& icon) { return dc->RectVisible(icon.rect); });
+    DrawnIcons former = m_drawn;
+    m_drawn.scrolled = GetScrollPosition();
+    std::erase_if(m_drawn.icons, [dc, view = GetViewRect()](const DrawnIcon& icon) {
+        return dc->RectVisible(icon.rect) || (icon.rect & view).IsRectEmpty();
+    });
     if (m_ReadingInProgress > 0 || IsAppQuitting()) return;
     for (const std::int32_t index : m_Grid.GetCellsMeeting(area)) {
         // The box also spans what lies between two distant cells.
         CRawImageFile* image = GetImage(index);
         if (!image || !dc->RectVisible(GetIconRect(index))) continue;
-        m_drawn.push_back({GetIconRect(index), image->GetFileSpec()});
+        m_drawn.icons.push_back({GetIconRect(index), image->GetFileSpec()});
         DrawIcon(*dc, *image, index);
     }
+    NoteMovedIcons(std::move(former));
     m_pFetcherTool->DrawBand(*dc);
 }
 

@@ -317,8 +317,17 @@ private:
         CRect rect;
         CFileSpec file;
     };
-    std::vector<DrawnIcon> m_drawn;
-    CPoint m_drawnAt;
+    struct DrawnIcons {
+        const DrawnIcon* Find(CPoint point) const;
+        bool Shows(const DrawnIcons& former) const;
+        std::vector<DrawnIcon> icons;
+        CPoint scrolled;
+    };
+    void NoteMovedIcons(DrawnIcons former);
+    DrawnIcons m_drawn;
+    // Before a new picture or another program moved them.
+    DrawnIcons m_drawnBefore;
+    std::uint64_t m_movedAt = 0;
     struct LateClicks {
         struct Click {
             CFileSpec file = {};

@@ -7,9 +7,11 @@
 #include "Win/Source/browser/viewer/icon_painter.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/controls/dialog_items.h"
+#include "common/clock.h"
 #include "engine/pipeline/view/image_cache.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/desktop.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -82,10 +84,36 @@ std::int32_t CIconViewer::HitTest(CPoint point) const {
     return GetImage(index) ? index : kNoIcon;
 }
 
+const CIconViewer::DrawnIcon* CIconViewer::DrawnIcons::Find(CPoint point) const {
+    const auto found = std::ranges::find_if(
+        icons, [&](const DrawnIcon& icon) { return icon.rect.PtInRect(point + scrolled); });
+    return found == icons.end() ? nullptr : &*found;
+}
+
+bool CIconViewer::DrawnIcons::Shows(const DrawnIcons& former) const {
+    return std::ranges::all_of(former.icons, [&](const DrawnIcon& icon) {
+        const DrawnIcon* const now = Find(icon.rect.CenterPoint() + CSize(-former.scrolled.x, -former.scrolled.y));
+        return now && now->file.IsEqual(icon.file);
+    });
+}
+
+// What the user has moved themselves, they wait for.
+void CIconViewer::NoteMovedIcons(DrawnIcons former) {
+    constexpr std::uint64_t longestWait = 500;
+    const std::uint64_t now = GetTickCount64();
+    const std::optional<UserPress> press = GetLastPress();
+    if (m_drawn.Shows(former) || (press && now - press->time < longestWait)) return;
+    m_drawnBefore = std::move(former);
+    m_movedAt = now;
+}
+
 std::int32_t CIconViewer::FindSeenIcon(CPoint point) const {
-    const auto seen = std::ranges::find_if(
-        m_drawn, [&](const DrawnIcon& icon) { return icon.rect.PtInRect(point + m_drawnAt); });
-    return seen == m_drawn.end() ? kNoIcon : FindFileIndex(seen->file);
+    // Nobody sees a picture and clicks on it in less.
+    constexpr std::uint64_t reactionTime = 300;
+    const bool hasJustMoved = GetTickCount64() - m_movedAt < reactionTime;
+    const DrawnIcon* const former = hasJustMoved ? m_drawnBefore.Find(point) : nullptr;
+    const DrawnIcon* const seen = former ? former : m_drawn.Find(point);
+    return seen ? FindFileIndex(seen->file) : kNoIcon;
 }
 
 CRect CIconViewer::GetViewRect() const {
