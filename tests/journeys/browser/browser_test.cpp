@@ -440,8 +440,13 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         EXPECT_EQ(getApproved(), "bcd");
         // The next key is for the picture that was clicked, and not for the name.
         user.Click(user.Control(Browser(), Viewer::kNewImageNameEdit));
-        takeShot(10, [&] { clickIconInVain(1); });
+        const CString name = user.Control(Browser(), Viewer::kNewImageNameEdit).GetWindowText();
+        takeShot(10, [&] {
+            clickIconInVain(1);
+            pressInVain(Qt::Key_Delete);
+        });
         EXPECT_EQ(CWnd::GetFocus(), Browser().GetIconViewer());
+        EXPECT_EQ(user.Control(Browser(), Viewer::kNewImageNameEdit).GetWindowText(), name);
         // A name that is scanned with the keyboard there has no commands in it.
         takeShot(11, [&] { QTest::keyClicks(QApplication::focusWidget(), "Tina"); });
         EXPECT_EQ(getApproved(), "bcd");

@@ -336,8 +336,6 @@ private:
         };
         std::vector<CFileSpec> selection;
         std::vector<Click> clicks;
-        // 0 without a click.
-        std::uint64_t time;
     };
     std::optional<LateClicks> m_lateClicks;
     // At the top left when the program last ended; brought into view once.

@@ -238,13 +238,14 @@ void CIconViewer::BeginLateClicks() {
 
 void CIconViewer::NoteLateClick(UINT flags, CPoint point) {
     AddLateClick(FindSeenIcon(point), flags);
+    // The next key is no longer for the name of the next pictures.
+    if (m_lateClicks && !IsModalDialogOpen() && GetActiveWindow() == GetParent()) SetFocus();
 }
 
 void CIconViewer::AddLateClick(std::int32_t index, UINT flags) {
     if (!m_lateClicks || IsModalDialogOpen() || index == kNoIcon) return;
     if (m_lateClicks->clicks.empty()) m_lateClicks->selection = CopySelectedFiles();
     m_lateClicks->clicks.push_back({.file = GetIconFileSpec(index), .flags = flags});
-    m_lateClicks->time = GetTickCount64();
 }
 
 bool CIconViewer::NoteLateKey(UINT key) {
@@ -292,10 +293,6 @@ LRESULT CIconViewer::OnLateClicks(WPARAM, LPARAM) {
         FinishClick(index, flags);
     }
     if (std::ranges::all_of(late->clicks, &LateClicks::Click::approves)) SelectFiles(selectedSince);
-    // The next key is for what was clicked, unless something has been typed since.
-    const std::optional<UserPress> press = GetLastPress();
-    const bool isTypedInto = press && press->isTyping && press->time > late->time;
-    if (late->time != 0 && !isTypedInto && GetActiveWindow() == GetParent()) SetFocus();
     UpdateWindowButtons();
     return 0;
 }
