@@ -513,6 +513,22 @@ TEST_F(BrowserJourney, NoPictureGoesIntoTheEmptyFolderUnderADiskThatIsGone) {
     std::filesystem::remove(disk);
 }
 
+TEST_F(BrowserJourney, ANewPictureLeavesTheClickedOneInView) {
+    Run([&](User& user) {
+        std::vector<std::string> names;
+        for (int i = 10; i < 60; ++i)
+            names.push_back("p" + std::to_string(i));
+        ChooseFolder(user, MakeFolder("day", names));
+        CIconViewer& viewer = *Browser().GetIconViewer();
+        ClickIcon(user, 0);
+        user.Do([&] { EXPECT_TRUE(viewer.SetCurrentFileAndShow(InFolder("p59.qvx"))); });
+        EXPECT_EQ(viewer.GetScrollPosition().y, 0);
+        user.Click(View());
+        user.Do([&] { EXPECT_TRUE(viewer.SetCurrentFileAndShow(InFolder("p59.qvx"))); });
+        EXPECT_GT(viewer.GetScrollPosition().y, 0) << "in the main window the new one counts";
+    });
+}
+
 TEST_F(BrowserJourney, AFileWhosePathIsTooLongIsNotTakenForTheSelectedOne) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"one", "two"}));

@@ -175,7 +175,8 @@ bool CIconViewer::SetCurrentFileAndShow(const CFileSpec& file) {
     }
     // A new capture takes the selection.
     if (IsIconSelected(index)) SetFocusIcon(index);
-    SetCurrentFile(file, true, true);
+    // Whoever works with others keeps them in view.
+    SetCurrentFile(file, true, IsIconSelected(index) || !IsSelectionMeant());
     return true;
 }
 

@@ -95,6 +95,7 @@ public:
     bool KeepsSelectionFromNewImage();
     // The next command is for the picture that the user has just clicked.
     bool IsClickedPictureMeant() const;
+    bool IsSelectionMeant() const;
     // Between these two, clicks and keys for thumbnails and Approve are refused, but count afterwards: who
     // picks pictures out while others come in doesn't notice that one was refused.
     void BeginLateClicks();

@@ -117,6 +117,10 @@ static bool IsUserBesideMainWindow() {
 // not have noticed.
 bool CIconViewer::KeepsSelectionFromNewImage() {
     m_bSelectionInDoubt = CWnd::GetActiveWindow() != AfxGetMainWnd();
+    return IsSelectionMeant();
+}
+
+bool CIconViewer::IsSelectionMeant() const {
     return (IsUserBesideMainWindow() && CountSelected() > 1) || IsClickedPictureMeant();
 }
 
