@@ -11,6 +11,7 @@
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/batch/vol_check.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
@@ -66,7 +67,7 @@ bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPrev
     // The same frame of another film may be on the screen.
     const std::int32_t shownHolder = form.GetCaptureFlow()->GetHolderOfPreview();
     newPreview |= shownHolder != 0 && entry.GetHolder() != 0 && shownHolder != entry.GetHolder();
-    form.GetCaptureFlow()->BeginNextFilm();
+    form.GetControls().modeSettings.BeginNextFilm(form);
     form.GetCaptureFlow()->LeaveCurrentImage();
     form.SelectFrame(wanted.GetFrame());
     entry.CopySettingsTo(*GetImageData());

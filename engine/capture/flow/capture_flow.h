@@ -401,7 +401,7 @@ public:
     void MarkAsLastOfRun();
     void NoteWorkBeforeSetup();
     void NoteChosenSetup();
-    void BeginNextFilm(bool isThere = true);
+    bool BeginNextFilm(bool isThere);
     const CImageSetting* GetCurrentImageSetting(std::int16_t index) const override;
 
     // --- Background tasks (capture_flow_tasks.cpp). Those that start one return its id, or 0. ---

@@ -322,6 +322,6 @@ void CCaptureFlow::NoteChosenSetup() {
     m_pShown->NoteChosenSetup();
 }
 
-void CCaptureFlow::BeginNextFilm(bool isThere) {
-    m_pShown->BeginNextFilm(isThere);
+bool CCaptureFlow::BeginNextFilm(bool isThere) {
+    return m_pShown->BeginNextFilm(isThere);
 }

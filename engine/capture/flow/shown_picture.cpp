@@ -110,6 +110,7 @@ void CCaptureFlow::ShownPicture::RenumberSetting(std::int16_t index) {
 }
 
 void CCaptureFlow::ShownPicture::Leave() {
+    KeepSetup();
     while (!StoreAllChanges() && WantsToTryAgain(m_file)) {
     }
     SetChangesAside(true);
@@ -196,27 +197,39 @@ void CCaptureFlow::ShownPicture::NoteWorkBeforeSetup() {
 }
 
 void CCaptureFlow::ShownPicture::KeepSetup() {
-    m_isLastOfRun = m_isFilmScan = false;
+    m_isSetupOfPicture |= m_setupForNext != nullptr;
+    ForgetChosenSetup();
+}
+
+void CCaptureFlow::ShownPicture::ForgetChosenSetup() {
+    m_isLastOfRun = false;
     m_setupForNext.reset();
 }
 
 void CCaptureFlow::ShownPicture::NoteChosenSetup() {
-    if (m_isFilmScan) m_setupForNext = m_flow.CopySettingsInUse();
+    if (!m_isFilmScan) return;
+    m_setupForNext = m_flow.CopySettingsInUse();
+    m_isSetupOfPicture = false;
 }
 
-void CCaptureFlow::ShownPicture::BeginNextFilm(bool isThere) {
-    if (!HasChanges()) return;
+bool CCaptureFlow::ShownPicture::BeginNextFilm(bool isThere) {
+    SettleChosenSetup(isThere);
+    return std::exchange(m_isSetupOfPicture, false);
+}
+
+void CCaptureFlow::ShownPicture::SettleChosenSetup(bool isThere) {
+    if (!HasChanges()) return ForgetChosenSetup();
     if (isThere && HasOnlyOutputForNext()) {
         const char* const question = GetLocalizedString(
             "Is the output size or mode that you have chosen since meant for it, too?", 64527);
-        return IsMeantForBoth(question) ? KeepSetup() : DropChanges();
+        return IsMeantForBoth(question) ? ForgetChosenSetup() : DropChanges();
     }
-    if (!HasOnlySetupForNext()) return;
+    if (!HasOnlySetupForNext()) return KeepSetup();
     // Whoever opened the picture, and begins no other film, meant it.
     if (!isThere && !m_isLastOfRun) return KeepSetup();
     if (IsMeantForBoth(
             GetLocalizedString("Is the setup that you have chosen since meant for it, too?", 64525)))
-        return KeepSetup();
+        return ForgetChosenSetup();
     // Whoever has turned or cropped the picture meant that one.
     if (!ShowTheSamePart(*m_settings, *m_flow.CopySettingsInUse()))
         static_cast<void>(Write(std::bind_front(&ShownPicture::MakeSettingWithPartInUse, this)));
@@ -229,6 +242,7 @@ void CCaptureFlow::ShownPicture::BeginNextFilm(bool isThere) {
         return true;
     }));
     DropChanges();
+    ForgetChosenSetup();
 }
 
 bool CCaptureFlow::ShownPicture::HasOnlySetupForNext() const {

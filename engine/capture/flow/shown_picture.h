@@ -68,9 +68,12 @@ public:
     void NoteChosenSetup();
     // The chosen setup was meant for this picture.
     void KeepSetup();
-    void BeginNextFilm(bool isThere);
+    // True when the setups that were chosen since the last film were for the pictures that were shown.
+    bool BeginNextFilm(bool isThere);
 
 private:
+    void SettleChosenSetup(bool isThere);
+    void ForgetChosenSetup();
     // The settings in use; null while they are those of the file.
     std::unique_ptr<CImageSetting> CopyChanges() const;
     std::unique_ptr<CImageSetting> MakeChangedSetting(CRawImageFile& file);
@@ -104,5 +107,6 @@ private:
     bool m_isLastOfRun = false;
     bool m_isFilmScan = false;
     std::unique_ptr<CImageSetting> m_setupForNext;
+    bool m_isSetupOfPicture = false;
     std::vector<LeftChanges> m_left;
 };

@@ -2,6 +2,7 @@
 
 #include <QAbstractItemView>
 #include <QAction>
+#include <QApplication>
 #include <QComboBox>
 #include <QCompleter>
 #include <QDialogButtonBox>
@@ -18,8 +19,10 @@
 #include <QPushButton>
 #include <QShortcut>
 #include <QSignalBlocker>
+#include <QTimer>
 #include <QTreeView>
 #include <algorithm>
+#include <optional>
 
 #include "platform/base/path.h"
 #include "platform/window/dialogs/dialog_owner.h"
@@ -247,7 +250,19 @@ public:
         QFileDialog::accept();
     }
 
+    void ReleaseResult() {
+        if (!m_heldResult) return;
+        setEnabled(true);
+        done(*std::exchange(m_heldResult, std::nullopt));
+    }
+
 protected:
+    void done(int result) override {
+        if (!CFileDialogHold::IsHeld()) return QFileDialog::done(result);
+        m_heldResult = result;
+        setEnabled(false);
+    }
+
     // Whatever may choose another type comes here first.
     bool eventFilter(QObject* object, QEvent* event) override {
         const QLineEdit* field = GetNameField();
@@ -357,9 +372,17 @@ private:
     QString m_typedName;
     QString m_proposedName;
     QString m_nameBeforeType;
+    std::optional<int> m_heldResult;
 };
 
 }  // namespace
+
+CFileDialogHold::~CFileDialogHold() {
+    if (--s_holds > 0) return;
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (auto* dialog = dynamic_cast<DesktopDialog*>(window))
+            QTimer::singleShot(0, dialog, [dialog] { dialog->ReleaseResult(); });
+}
 
 CFileDialog::CFileDialog(bool open, const char* defaultExtension, const char* fileName, UINT flags,
                          const char* filter, CWnd* parent)

@@ -65,6 +65,19 @@ protected:
     friend class FileDialogAnswers;
 };
 
+// While one lives, a dialog that the user ends stays open, and grey: whoever has called it couldn't go on yet.
+class CFileDialogHold {
+public:
+    CFileDialogHold() { ++s_holds; }
+    ~CFileDialogHold();
+    CFileDialogHold(const CFileDialogHold&) = delete;
+    CFileDialogHold& operator=(const CFileDialogHold&) = delete;
+    static bool IsHeld() { return s_holds > 0; }
+
+private:
+    static inline int s_holds = 0;
+};
+
 // Answers file and folder dialogs while it lives, in place of the user: with paths in the program's form,
 // none for Cancel.
 class FileDialogAnswers {

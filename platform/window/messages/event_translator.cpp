@@ -16,6 +16,7 @@
 #include <limits>
 
 #include "common/clock.h"
+#include "common/scope_exit.h"
 #include "common/scoped_value.h"
 #include "platform/base/path.h"
 #include "platform/window/application.h"
@@ -194,6 +195,9 @@ void TellOfRefusedClick(const NativeWindow& window, const QMouseEvent& event) {
 
 bool TellOfRefusedKey(const NativeWindow& window, UINT key) {
     const CWnd& focus = *CWnd::FromHandle(window.m_handle);
+    // While keys are collected, the program goes on seeing those of before.
+    const ScopeExit restore([former = GetHeldKeys()] { SetHeldKeys(former); });
+    SetHeldKeys(s_newestKeys);
     for (const NativeWindow* around = &window; around; around = around->Parent())
         if (CWnd::FromHandle(around->m_handle)->OnRefusedKey(focus, key)) return true;
     return false;

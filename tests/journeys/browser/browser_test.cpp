@@ -18,6 +18,7 @@
 #include "platform/window/dialogs/file_dialog.h"
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/input_block.h"
+#include "platform/window/messages/event_translator.h"
 #include "platform/window/user_beside_work.h"
 #include "simulators/back/edition_back.h"
 #include "simulators/back/old_back.h"
@@ -428,28 +429,50 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         EXPECT_EQ(getApproved(), "bd");
         user.Press('A');
         EXPECT_EQ(getApproved(), "bcd");
-        // The next pictures are still for this folder.
-        user.Click(user.Control(Browser(), Viewer::kNewImageNameEdit));
-        takeShot(9, [&] {
-            QTest::keyClick(QApplication::focusWidget(), Qt::Key_L, Qt::ControlModifier | Qt::ShiftModifier);
-        });
+        takeShot(9, [] {});
         // The selection may not be the one that is meant.
         Browser().GetIconViewer()->SelectIconsInRect(Browser().GetIconViewer()->GetIconRect(3), false);
         user.ExpectBox("take the approval away", IDNO);
         user.Click(approve);
         EXPECT_EQ(getApproved(), "bcd");
+        // By the menu's shortcut, too, of which the program may have been told the first key only.
+        ClickIcon(user, 0);
+        takeShot(10, [] {
+            HeldKeys keys{};
+            keys[VK_CONTROL] = true;
+            SetHeldKeys(keys);
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_A, Qt::ControlModifier | Qt::ShiftModifier);
+            SetHeldKeys({});
+        });
+        EXPECT_EQ(getApproved(), "abcd");
+        user.Press('A');
+        EXPECT_EQ(getApproved(), "bcd");
         // The next key is for the picture that was clicked, and not for the name.
         user.Click(user.Control(Browser(), Viewer::kNewImageNameEdit));
         const CString name = user.Control(Browser(), Viewer::kNewImageNameEdit).GetWindowText();
-        takeShot(10, [&] {
+        takeShot(11, [&] {
             clickIconInVain(1);
             pressInVain(Qt::Key_Delete);
         });
         EXPECT_EQ(CWnd::GetFocus(), Browser().GetIconViewer());
         EXPECT_EQ(user.Control(Browser(), Viewer::kNewImageNameEdit).GetWindowText(), name);
         // A name that is scanned with the keyboard there has no commands in it.
-        takeShot(11, [&] { QTest::keyClicks(QApplication::focusWidget(), "Tina"); });
+        takeShot(12, [&] { QTest::keyClicks(QApplication::focusWidget(), "Tina"); });
         EXPECT_EQ(getApproved(), "bcd");
+        // The pictures on their way are still for this folder.
+        user.Click(user.Control(Browser(), Viewer::kNewImageNameEdit));
+        const CString folder = Browser().GetIconViewer()->GetLocation().GetFullPath();
+        user.ExpectFileDialog({MakeFolder("next", {})});
+        back->PressShutter();
+        user.WaitUntil([] { return Browser().GetIconViewer()->IsInShot(); });
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_L, Qt::ControlModifier | Qt::ShiftModifier);
+        user.WaitUntil([] { return CWnd::GetFocus() == Browser().GetIconViewer(); });
+        pressInVain(Qt::Key_N);
+        WaitForList(user);
+        user.WaitUntil([] { return Listed().empty(); });
+        EXPECT_EQ(user.Control(Browser(), Viewer::kNewImageNameEdit).GetWindowText(), "Image");
+        ChooseFolder(user, folder);
+        EXPECT_EQ(Listed().size(), 13u);
     });
 }
 

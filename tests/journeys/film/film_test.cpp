@@ -543,7 +543,7 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
         struct Case {
             Crop crop;
             bool isSaved;
-            // Whether the setup is meant for the last frame, too. A save has answered that.
+            // Whether the setup is meant for the last frame, too. After a save it is that one's alone.
             int answer;
         };
         for (const auto& [crop, isSaved, answer] : {Case{Crop::None, false, IDNO},
@@ -566,7 +566,7 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
                 user.Select(user.Control(Form(), FormItem::kTypeCombo), "60x45");
             }
             Press(user, kCaptureButton);
-            EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmColorNegative);
+            EXPECT_EQ(GetImageCorrection()->GetFilmType(), isSaved ? kFilmPositive : kFilmColorNegative);
             CRawImageFile file(last);
             EXPECT_EQ(file.GetSettingCount(), answer == IDNO || isSaved ? 2 : 1) << "it can be chosen there";
             const CImageSetting& stored = *file.GetCurrentSetting();
@@ -590,6 +590,9 @@ TEST_F(FilmJourney, ASetupBesideAnOpenedScanIsOnlyItsOwnWhenTheUserSaysSo) {
         gScanQvxDestination = MakeFileSpec(InHome(""));
         user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
         WaitForPicture(user);
+        const CFileSpec other = Flow().GetCurrentImageSpec();
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
         const CFileSpec scan = Flow().GetCurrentImageSpec();
         user.Do([] { GetImageCorrection()->SetContrast(37); });
         Press(user, kCaptureButton);
@@ -604,6 +607,23 @@ TEST_F(FilmJourney, ASetupBesideAnOpenedScanIsOnlyItsOwnWhenTheUserSaysSo) {
         Press(user, kCaptureButton);
         EXPECT_EQ(CRawImageFile(scan).GetCurrentSetting()->GetCorrection()->GetContrast(), 37);
         EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmColorNegative);
+
+        // Once it was used for the scan, the film's own settings are as they were.
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
+        user.Do([] { GetImageDescription()->SetResolution(417); });
+        Press(user, kCaptureButton);
+        const std::function<void()> uses[] = {
+            [&] { SaveAs(user, "print.tif"); },
+            [&] { user.Do([] { GetImageCorrection()->SetContrast(23); }); },
+            [&] { user.Do([&] { EXPECT_TRUE(Form().ShowImage(other)); }); },
+        };
+        for (const auto& use : uses) {
+            chooseSetup();
+            use();
+            Press(user, kCaptureButton);
+            EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmPositive) << &use - uses;
+            EXPECT_EQ(GetImageDescription()->GetResolution(), 417) << &use - uses;
+        }
         // No other film follows.
         chooseSetup();
         std::ofstream(HostInHome("name")) << HostPath(scan.GetFullPath());
@@ -613,6 +633,7 @@ TEST_F(FilmJourney, ASetupBesideAnOpenedScanIsOnlyItsOwnWhenTheUserSaysSo) {
         std::getline(std::ifstream(HostInHome("name")), name);
         CRawImageFile file(MakeFileSpec(ProgramPath(name)));
         EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetFilmType(), kFilmColorNegative);
+        EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmPositive);
     });
 }
 

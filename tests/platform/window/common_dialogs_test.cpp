@@ -166,6 +166,21 @@ TEST_F(FileDialogTest, SaveStaysUsableWhenTheShownFolderIsTyped) {
     EXPECT_EQ(dialog.DoModal(), static_cast<int>(IDCANCEL));
 }
 
+// Else the user would go on in windows that take no input yet.
+TEST_F(FileDialogTest, EndsOnceItsCallerCanGoOn) {
+    CFileDialog dialog(false, ".tif", "old", 0, kFilter);
+    auto hold = std::make_unique<CFileDialogHold>();
+    QTimer::singleShot(150, [&hold] {
+        const auto* const shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(shown);
+        EXPECT_TRUE(shown->isVisible() && !shown->isEnabled());
+        hold.reset();
+    });
+    ASSERT_EQ(Run(dialog, "new"), static_cast<int>(IDOK));
+    EXPECT_FALSE(hold);
+    EXPECT_EQ(dialog.GetPathName(), Path("new.tif"));
+}
+
 TEST_F(FileDialogTest, NoListOfCompletionsStaysOpenInATypedFolder) {
     CFileDialog dialog(false, ".tif", "old", 0, kFilter);
     dialog.m_initialFolder = Path("");

@@ -100,6 +100,7 @@ public:
     // picks pictures out while others come in doesn't notice that one was refused.
     void BeginLateClicks();
     void EndLateClicks() { PostMessage(Viewer::kMessageLateClicks); }
+    bool IsInShot() const { return m_lateClicks.has_value(); }
     void NoteLateClick(UINT flags, CPoint point);
     // These are false outside of a shot.
     bool NoteLateApproval();

@@ -278,6 +278,7 @@ bool CIconViewer::NoteLateApproval() {
 
 LRESULT CIconViewer::OnLateClicks(WPARAM, LPARAM) {
     const std::optional<LateClicks> late = std::exchange(m_lateClicks, {});
+    GetParent()->PostMessage(Viewer::kMessageLateLocation);
     if (!late || late->clicks.empty()) return 0;
     const std::vector<CFileSpec> selectedSince = CopySelectedFiles();
     SelectFiles(late->selection);

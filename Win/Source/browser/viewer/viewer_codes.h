@@ -26,6 +26,8 @@ constexpr UINT kMessageUpdateContextMenu = 30330;
 // The window posts this to itself.
 constexpr UINT kMessageSearch = 30335;
 constexpr UINT kMessageAskForFolder = 30336;
+// Sent to the window after a shot.
+constexpr UINT kMessageLateLocation = 30337;
 // The viewer posts these to itself.
 constexpr UINT kMessageListUpdated = 38217;
 constexpr UINT kMessageLateClicks = 38218;

@@ -121,6 +121,7 @@ const MessageMap& CIconWindow::GetMessageMap() const {
             On::Message(kMessageSortChanged, &Self::OnSortChanged),
             On::Message(kMessageSearch, &Self::OnSearch),
             On::Message(kMessageAskForFolder, &Self::OnFolderWanted),
+            On::Message(kMessageLateLocation, &Self::OnLateLocation),
             On::Notify(UDM_TOOLTIP_DISPLAY, 0, &Self::OnToolTipDisplay),
         };
         AddCommandHandlers(entries);
@@ -379,6 +380,7 @@ void CIconWindow::OnRefusedClick(const CWnd& clicked, UINT flags, CPoint point) 
 }
 
 bool CIconWindow::OnRefusedKey(const CWnd& focus, UINT key) {
+    if (NoteLateLocation(key)) return true;
     if (&focus != m_viewer.get() || IsWithinText(key)) return false;
     if (key == 'A' && IsControlKeyDown() == IsShiftKeyDown()) return m_viewer->NoteLateApproval();
     const bool isMove = key >= VK_END && key <= VK_DOWN;

@@ -162,6 +162,8 @@ private:
 
     // icon_window_keys.cpp
     bool HandleLocationKey(UINT key);
+    bool NoteLateLocation(UINT key);
+    void OnLateLocation();
     bool IsWithinText(UINT key);
     bool HandleEditingKey(UINT key);
     bool HandleNavigationKey(MSG& message);
@@ -181,6 +183,8 @@ private:
     CLocationComboBox m_locations;
     // Typed into no field.
     std::uint64_t m_lastLetter = 0;
+    // The key that asked for a folder during a shot, which opens the list when that is over.
+    std::optional<UINT> m_lateLocation;
     CThemeComboBox m_sortCombo;
     CThemeComboBox m_sizeCombo;
     CEditIconWindow m_nameEdit;

@@ -59,7 +59,7 @@ void CPreviewWindow::OnCapture() {
     if (IsCameraMode() && m_pCamera->IsBusy()) return;
     if (IsAltKeyDown() && IsControlKeyDown()) return OpenTiffAsSource();
     if (m_pCaptureFlow && !IsCameraMode()) {
-        m_pCaptureFlow->BeginNextFilm();
+        m_pControls->modeSettings.BeginNextFilm(*this);
         m_filmSince = m_pCaptureFlow->GetCurrentDateTime();
     }
     if (!m_pCaptureFlow || ConfirmLeavingImage()) CaptureImage();

@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "Win/Cross/Source/files/stream_pc.h"
+#include "platform/window/dialogs/file_dialog.h"
 #include "platform/window/input_block.h"
 
 // A camera may wait a minute for the flash. Meanwhile the user goes on with the windows that leave the
@@ -19,5 +20,6 @@ public:
 
 private:
     std::deque<CInputBlock> m_blocks;
+    const CFileDialogHold m_fileDialogs;
     const CServiceDuringFlush m_service{&CFreeWindows::Serve};
 };

@@ -128,7 +128,7 @@ bool CPreviewWindow::ScanToQvxFiles(const std::function<void()>& storeChoices) {
 }
 
 void CPreviewWindow::PrepareRawFileScan() {
-    m_pCaptureFlow->BeginNextFilm();
+    m_pControls->modeSettings.BeginNextFilm(*this);
     const bool showsStoredScan = m_pCaptureFlow->IsCurrentImageReal() && !UseCameraSetups();
     const std::optional<CImageDescription> newestOfFilm =
         showsStoredScan ? ReadNewestScan(*m_pCaptureFlow, m_filmSince) : std::nullopt;

@@ -96,6 +96,7 @@ void CModeSettings::SetAsideOwn() {
     CPreferences& preferences = Preferences();
     if (IsStoredInUse()) return;
     m_replacedOwn.clear();
+    m_firstReplacedOwn.reset();
     if (preferences.GetSettingsOwner() == SettingsOwner::kScanner) m_filmDescription = *GetImageDescription();
     std::unique_ptr<CImageSetting> own =
         CSetupHandler::MakeImageSetting(GetImageCorrection(), GetImageDescription());
@@ -164,7 +165,14 @@ void CModeSettings::OnSetupChosen(const CPreviewWindow& form, std::int32_t id, s
     std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera);
     if (!own) return;
     Preferences().SetAside(camera, MakeOwnWithSetup(id, *own));
+    if (!m_firstReplacedOwn) m_firstReplacedOwn = std::make_unique<CImageSetting>(*own);
     m_replacedOwn[formerId] = std::move(own);
+}
+
+void CModeSettings::BeginNextFilm(const CPreviewWindow& form, bool isThere) {
+    const bool wasForPicture = form.GetCaptureFlow()->BeginNextFilm(isThere);
+    const std::unique_ptr<CImageSetting> own = std::move(m_firstReplacedOwn);
+    if (wasForPicture && own && IsStoredInUse()) GiveBack(false, *own);
 }
 
 void CModeSettings::OnSetupRestored(const CPreviewWindow& form, std::int32_t id) {
@@ -180,9 +188,12 @@ void CModeSettings::GiveBackOwn(bool camera, std::int32_t id) const {
     const auto former = m_replacedOwn.find(id);
     const auto& [formerId, own] = former != m_replacedOwn.end() ? *former : *m_replacedOwn.rbegin();
     if (IsExtendedSetupId(id) != IsExtendedSetupId(formerId)) return;
-    CPreferences& preferences = Preferences();
-    preferences.SetCurrentSetup(own->GetName(), own->GetFlags() & CPreferences::kIsUserSetup);
-    preferences.SetAside(camera, std::make_unique<CImageSetting>(*own));
+    GiveBack(camera, *own);
+}
+
+void CModeSettings::GiveBack(bool camera, const CImageSetting& own) {
+    Preferences().SetCurrentSetup(own.GetName(), own.GetFlags() & CPreferences::kIsUserSetup);
+    Preferences().SetAside(camera, std::make_unique<CImageSetting>(own));
 }
 
 void CModeSettings::OnTurned(bool camera) const {

@@ -33,6 +33,8 @@ public:
     // A setup that the user chooses for a stored image is also the next picture's, but not one of the image's
     // own settings.
     void OnSetupChosen(const CPreviewWindow& form, std::int32_t id, std::int32_t formerId);
+    // A setup that was used for a film's stored scan was for that one alone.
+    void BeginNextFilm(const CPreviewWindow& form, bool isThere = true);
     // By Undo or Redo.
     void OnSetupRestored(const CPreviewWindow& form, std::int32_t id);
     // Whoever puts a picture upright again that was turned like the next ones means these too.
@@ -46,6 +48,7 @@ private:
 
     void SetAsideOwn();
     void GiveBackOwn(bool camera, std::int32_t id) const;
+    static void GiveBack(bool camera, const CImageSetting& own);
     void AdoptProfiles(const CImageCorrection& own, bool isOfThisBack) const;
     static void AdoptSetupOfStored();
 
@@ -57,4 +60,6 @@ private:
     // The device's own settings that a setup for the stored image has replaced, by the setup that the image
     // had before it.
     std::map<std::int32_t, std::unique_ptr<CImageSetting>> m_replacedOwn;
+    // Before any of these setups.
+    std::unique_ptr<CImageSetting> m_firstReplacedOwn;
 };

@@ -133,7 +133,7 @@ void CPreviewWindow::ChangeCaptureType(CaptureType type, bool temporary) {
 
 void CPreviewWindow::ChangeFrame(FrameId frameId) {
     const bool isUsersChoice = !HasState(kStateSwitching) && !m_pPreview->IsScanRunning();
-    if (isUsersChoice) m_pCaptureFlow->BeginNextFilm();
+    if (isUsersChoice) m_pControls->modeSettings.BeginNextFilm(*this);
     if (isUsersChoice && !ConfirmLeavingImage()) return ShowTypeInCombo();
     if (isUsersChoice) ReturnToDevice();
     GetImageDescription()->SetFrame(frameId, -1);

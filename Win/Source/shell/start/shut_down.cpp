@@ -180,7 +180,7 @@ bool CApp::ConfirmExit() {
         // A setup that was chosen for the next film is not for the picture that is shown.
         std::optional<MessageBoxAnswers> nobodyAnswers;
         if (IsAskedToEnd()) nobodyAnswers.emplace([](const MessageBoxRequest&) { return int{IDNO}; });
-        form->GetCaptureFlow()->BeginNextFilm(false);
+        form->GetControls().modeSettings.BeginNextFilm(*form, false);
         nobodyAnswers.reset();
         auto* properties = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow());
         const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan);
