@@ -198,9 +198,11 @@ void CBatchRun::FailNamesakes(const std::vector<CBatchEntry*>& entries) {
 
 void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
     const CPreferences::Loan loan(*GetApp()->GetPreferences());
+    m_form.GetControls().modeSettings.BeginNextFilm(m_form);
+    const std::unique_ptr<CImageSetting> own = CModeSettings::CopyOwnOfScanner();
     CBatchEntry userSettings;
-    userSettings.SetSettings(*GetImageCorrection(), *GetImageDescription());
-    userSettings.SetSetup(GetImageData()->GetName(), false);
+    userSettings.SetSettings(*own->GetCorrection(), *own->GetDescription());
+    userSettings.SetSetup(own->GetName(), own->GetFlags() & CPreferences::kIsUserSetup);
     const bool wasFitted = m_form.GetPreview()->IsFitted();
 
     // The frames after one that fails shall not wait for the user.
@@ -221,8 +223,19 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
     if (IsAppQuitting()) return;
     // A stored picture that is still shown would be left without its file.
     if (!m_hasUsedSettings) return;
-    (m_pShownEntry ? *m_pShownEntry : userSettings).CopySettingsTo(*GetImageData());
+    userSettings.CopySettingsTo(*GetImageData());
+    if (m_pShownEntry) KeepShownFrame();
+    m_form.SelectSetupByName(userSettings.GetSetupName(), userSettings.IsUserSetup(), false);
     m_form.ShowChangedSettings(wasFitted);
+    m_form.DropPictureOfOtherLight();
+}
+
+void CBatchRun::KeepShownFrame() const {
+    CImageDescription& description = *GetImageDescription();
+    const CImageDescription& shown = m_pShownEntry->GetDescription();
+    description.SetFrame(shown.GetFrame(), shown.GetFrameVariant());
+    description.SetFeederPosition(shown.GetFeederPosition());
+    description.SetCrop(shown.GetCropLeft(), shown.GetCropTop(), shown.GetCropRight(), shown.GetCropBottom());
 }
 
 void CBatchRun::Scan(CBatchEntry& entry) try {

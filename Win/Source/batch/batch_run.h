@@ -31,6 +31,7 @@ private:
     void Scan(CBatchEntry& entry);
     bool IsInOtherHolder(const CBatchEntry& entry);
     void BreakOff(CBatchEntry& entry);
+    void KeepShownFrame() const;
 
     CPreviewWindow& m_form;
     BatchList& m_list;
@@ -39,7 +40,7 @@ private:
     bool m_stopped = false;
     // That is in the scanner; nothing before it was needed.
     std::optional<std::int32_t> m_holder;
-    // Whose preview the form shows; null while it shows what the user had there.
+    // Whose frame's preview the form shows; null while it shows what the user had there.
     const CBatchEntry* m_pShownEntry = nullptr;
     // In place of those in the form.
     bool m_hasUsedSettings = false;

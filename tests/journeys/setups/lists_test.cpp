@@ -16,6 +16,7 @@
 #include "Win/Source/batch/batch_items.h"
 #include "Win/Source/batch/vol_check.h"
 #include "Win/Source/browser/new_file_names.h"
+#include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "engine/foundation/streams/stream_memory.h"
@@ -143,6 +144,36 @@ TEST_F(BatchJourney, EachFrameKeepsItsSetupAndOneThatFailsIsPassedOver) {
         EXPECT_TRUE(View().HasImage());
         EXPECT_EQ(Form().GetCurrentSetupName().String(), standard);
         EXPECT_EQ(GetImageDescription()->GetResolution(), 300);
+    });
+}
+
+TEST_F(BatchJourney, AfterARunTheNextFilmHasItsOwnSettings) {
+    Run([&](User& user) {
+        Preferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome(""));
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        const CFileSpec stored = Flow().GetCurrentImageSpec();
+        Press(user, kCaptureButton);
+        user.Select(user.Control(Form(), FormItem::kModeCombo), "Grayscale");
+        Add(user, "web.tif");
+        for (const bool isStoredShown : {true, false}) {
+            user.Select(user.Control(Form(), kResolutionCombo), "400");
+            user.Select(user.Control(Form(), FormItem::kModeCombo), "RGB");
+            if (isStoredShown) {
+                user.Do([&] { EXPECT_TRUE(Form().ShowImage(stored)); });
+                WaitForPicture(user);
+            }
+            Preferences().SetPreviewBatch(!isStoredShown);
+            Scan(user);
+            EXPECT_THAT(States(user), ElementsAre("Done"));
+            for (const bool isNextFilm : {false, true}) {
+                if (isNextFilm) Press(user, kCaptureButton);
+                EXPECT_EQ(GetImageDescription()->GetResolution(), 400) << isStoredShown << isNextFilm;
+                EXPECT_EQ(GetImageCorrection()->GetMode(), kModeRGB) << isStoredShown << isNextFilm;
+            }
+            std::filesystem::remove(HostInHome("web.tif"));
+        }
     });
 }
 

@@ -37,6 +37,15 @@ SettingsOwner GetOwner(bool camera) {
     return camera ? SettingsOwner::kCamera : SettingsOwner::kScanner;
 }
 
+// With their setup.
+std::unique_ptr<CImageSetting> CopyInUse() {
+    std::unique_ptr<CImageSetting> own =
+        CSetupHandler::MakeImageSetting(GetImageCorrection(), GetImageDescription());
+    own->SetName(Preferences().GetCurrentSetup());
+    own->SetFlags(Preferences().IsCurrentSetupUserDefined() ? CPreferences::kIsUserSetup : 0);
+    return own;
+}
+
 // Rotation and mirroring.
 std::pair<int, bool> GetOrientation(const CImageDescription& description) {
     return {description.GetRotation(), description.GetMirror()};
@@ -98,16 +107,13 @@ void CModeSettings::SetAsideOwn() {
     m_replacedOwn.clear();
     m_firstReplacedOwn.reset();
     if (preferences.GetSettingsOwner() == SettingsOwner::kScanner) m_filmDescription = *GetImageDescription();
-    std::unique_ptr<CImageSetting> own =
-        CSetupHandler::MakeImageSetting(GetImageCorrection(), GetImageDescription());
+    std::unique_ptr<CImageSetting> own = CopyInUse();
     // The next film may lie elsewhere, but a camera looks at the same place.
     const bool camera = preferences.GetSettingsOwner() == SettingsOwner::kCamera;
     if (camera)
         GetApp()->GetPreviewWindow()->GetCaptureFlow()->FitToItsType(*own->GetDescription());
     else
         own->GetDescription()->RemoveCrop();
-    own->SetName(preferences.GetCurrentSetup());
-    own->SetFlags(preferences.IsCurrentSetupUserDefined() ? CPreferences::kIsUserSetup : 0);
     preferences.SetAside(camera, std::move(own));
 }
 
@@ -140,6 +146,17 @@ bool CModeSettings::DropCropSetAsideForCamera() {
 
 bool CModeSettings::IsStoredInUse() const {
     return Preferences().GetSettingsOwner() == SettingsOwner::kStoredImage;
+}
+
+std::unique_ptr<CImageSetting> CModeSettings::CopyOwnOfScanner() {
+    CPreferences& preferences = Preferences();
+    if (preferences.GetSettingsOwner() != SettingsOwner::kScanner) {
+        if (std::unique_ptr<CImageSetting> own = preferences.TakeBack(false)) {
+            preferences.SetAside(false, std::make_unique<CImageSetting>(*own));
+            return own;
+        }
+    }
+    return CopyInUse();
 }
 
 bool CModeSettings::UseStored(const std::function<bool()>& load) {

@@ -23,6 +23,8 @@ public:
     // Around whatever takes over the settings of a stored image; `load` returns whether it did.
     bool UseStored(const std::function<bool()>& load);
     bool IsStoredInUse() const;
+    // The scanner's, also while those of a stored image are in use.
+    static std::unique_ptr<CImageSetting> CopyOwnOfScanner();
     // They lie as the camera or the film did in the last session.
     static void StraightenThoseSetAside();
     // False when the camera's settings are in use.
