@@ -216,6 +216,9 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
         entry->SetState(BatchState::Scanning);
         m_showEntries();
         Scan(*entry);
+        // For the last one that would come too late: its film may be taken out as soon as it is done.
+        if (entry->GetState() == BatchState::Done && entry != entries.back() && IsFilmGone(*entry))
+            entry->SetFailed("The film was taken out meanwhile: look at the file");
         // Somebody may have had to open the scanner.
         if (entry->GetState() != BatchState::Done) m_holder.reset();
         m_showEntries();
@@ -276,6 +279,12 @@ void CBatchRun::Scan(CBatchEntry& entry) try {
 } catch (...) {
     EndShownProgress();
     entry.SetFailed(GetLocalizedString("The file cannot be written", 62011));
+}
+
+// The next frame is scanned out of what is found here.
+bool CBatchRun::IsFilmGone(const CBatchEntry& entry) {
+    m_holder.reset();
+    return GetDeviceScanner()->EnsureConnected() && IsInOtherHolder(entry) && m_holder;
 }
 
 bool CBatchRun::IsInOtherHolder(const CBatchEntry& entry) {

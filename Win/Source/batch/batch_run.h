@@ -30,6 +30,7 @@ private:
     void ScanEntries(const std::vector<CBatchEntry*>& entries);
     void Scan(CBatchEntry& entry);
     bool IsInOtherHolder(const CBatchEntry& entry);
+    bool IsFilmGone(const CBatchEntry& entry);
     void BreakOff(CBatchEntry& entry);
     void KeepShownFrame() const;
 

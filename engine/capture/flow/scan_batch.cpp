@@ -130,7 +130,9 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
     for (std::int32_t position = m_positions.first; position <= m_positions.last; ++position) {
         const bool isStopped = position > m_positions.first && IsStopped();
         const bool isThere = !isStopped && (m_feeder == kHolderNone || FetchSlide(position));
-        const ScanStatus status = isThere ? ScanPosition() : ScanStatus::kCancelled;
+        ScanStatus status = isThere ? ScanPosition() : ScanStatus::kCancelled;
+        if (status == ScanStatus::kOK && m_feeder != kHolderNone && IsFilmGone())
+            status = ScanStatus::kUnknownHolder;
         if (status == ScanStatus::kOK) {
             emptyPlaces = m_failuresInARow = 0;
             continue;
@@ -177,6 +179,7 @@ ScanStatus CCaptureFlow::ScanBatch::ScanPosition() {
     const FrameFormat* former = GetFrameManager().FindFrame(frame);
     if (former && former->IsCustom() && m_preferences.GetCropOption() == kCurrentCrop)
         m_description.SetFrame(frame, variant);
+    m_holder = m_flow.DescribeHolder(*m_scanner, m_scanner->GetHolderCode());
     if (status == ScanStatus::kOK) {
         if (m_description.GetFrame() != frame) Notify(ScanEvent::kFrameChanged);
         const bool onStrip =
@@ -209,9 +212,16 @@ ScanStatus CCaptureFlow::ScanBatch::ScanHolder() {
     if (status == ScanStatus::kOK && frames.empty() && m_feeder == kHolderStripFeeder)
         return ScanStatus::kNoFrameFound;
     for (auto frame = frames.begin(); frame != frames.end() && status == ScanStatus::kOK; ++frame) {
+        if (frame != frames.begin() && IsFilmGone()) return ScanStatus::kUnknownHolder;
         status = ScanFoundFrame(*frame);
     }
     return status;
+}
+
+bool CCaptureFlow::ScanBatch::IsFilmGone() {
+    if (m_holder == 0 || !m_scanner->EnsureConnected()) return false;
+    const std::optional<std::int32_t> holder = m_flow.ReadHolder();
+    return holder && *holder != 0 && *holder != m_holder;
 }
 
 ScanStatus CCaptureFlow::ScanBatch::ScanStrip() {

@@ -46,6 +46,8 @@ private:
     FrameSearch MakeSearch() const;
     ScanStatus ScanFoundFrame(const FoundFrame& frame);
     ScanStatus ScanCrop();
+    // A scanner without film delivers white pictures.
+    bool IsFilmGone();
     void ApplySetup(const FoundFrame& frame);
     void Notify(ScanEvent event) const;
 
@@ -59,6 +61,8 @@ private:
     // Of the first slide's.
     std::optional<std::string> m_serial;
     const InsertedHolder m_feeder;
+    // As CCaptureFlow::ReadHolder tells it; 0 when that isn't known.
+    std::int32_t m_holder = 0;
     // What the user had set when the batch began.
     const std::unique_ptr<CImageSetting> m_setting;
     const CPreferences::Loan m_loan{m_preferences};

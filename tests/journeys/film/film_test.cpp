@@ -776,6 +776,26 @@ TEST_F(FilmJourney, AScannerThatWasSwitchedOffAndOnScansIntoRawFiles) {
     });
 }
 
+TEST_F(FilmJourney, AFilmThatIsTakenOutEndsAScanIntoRawFiles) {
+    Run([&](User& user) {
+        std::filesystem::create_directory(HostInHome("roll"));
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        const auto countFiles = [this] {
+            return std::distance(std::filesystem::directory_iterator(HostInHome("roll")), {});
+        };
+        m_scanner->Load(Holder::Strip24x36x4, Film::Slide);
+        m_scanner->SetAnswerFilter([&](auto&&...) {
+            if (m_scanner->IsScanning() && countFiles() > 0) m_scanner->Load(Holder::None, Film::Slide);
+        });
+        user.ExpectBox("holder");
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        m_scanner->SetAnswerFilter({});
+        EXPECT_EQ(countFiles(), 2) << "with the one that was being scanned";
+    });
+}
+
 TEST_F(FilmJourney, AnotherScannersChoicesOutliveAScanIntoRawFiles) {
     Connect([](SimulatedDevices& devices) {
         devices.Attach<CSimulatedScanner>(ScannerSetup{.profile = ScannerProfile::BirchIII});

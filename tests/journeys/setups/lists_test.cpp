@@ -648,6 +648,25 @@ TEST_F(BatchJourney, AFrameIsOnlyScannedOutOfItsHolder) {
     });
 }
 
+TEST_F(BatchJourney, AFilmThatIsTakenOutSpoilsNoFrameUnnoticed) {
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&scanner](SimulatedDevices& devices) {
+        scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::Strip24x36x4});
+    });
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        for (const char* name : {"first.tif", "second.tif", "third.tif"})
+            Add(user, name);
+        Push(user, OpenBatch(user), "Scan");
+        user.WaitUntil([&] { return scanner->IsScanning(); });
+        scanner->Load(Holder::None, Film::Slide);
+        WaitForPicture(user);
+        const char* const missing = "The scanner has no such frame";
+        EXPECT_THAT(States(user), ElementsAre(HasSubstr("look at the file"), missing, missing));
+        user.ExpectBox("discard the list?", IDYES);
+    });
+}
+
 TEST_F(BatchJourney, AFrameIsShownInItsOwnLight) {
     Run([&](User& user) {
         const auto getBrightness = [] {
