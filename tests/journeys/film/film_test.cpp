@@ -776,6 +776,22 @@ TEST_F(FilmJourney, AScannerThatWasSwitchedOffAndOnScansIntoRawFiles) {
     });
 }
 
+TEST_F(FilmJourney, ALargeOriginalBetweenTwoFilmsLeavesTheirSize) {
+    Run([&](User& user) {
+        m_scanner->Load(Holder::Strip24x36x4, Film::Slide);
+        Press(user, kCaptureButton);
+        user.Enter(user.Control(Form(), FormItem::kResolution), "5000");
+        EXPECT_EQ(GetImageDescription()->GetZoom(), 100);
+        m_scanner->Load(Holder::Large4x5, Film::Slide);
+        Press(user, kCaptureButton);
+        EXPECT_LT(GetImageDescription()->GetZoom(), 90);
+        m_scanner->Load(Holder::Strip24x36x4, Film::Slide);
+        Press(user, kCaptureButton);
+        EXPECT_EQ(GetImageDescription()->GetResolution(), 5000);
+        EXPECT_EQ(GetImageDescription()->GetZoom(), 100);
+    });
+}
+
 TEST_F(FilmJourney, AFilmThatIsTakenOutEndsAScanIntoRawFiles) {
     Run([&](User& user) {
         std::filesystem::create_directory(HostInHome("roll"));

@@ -135,21 +135,26 @@ void COutputSizeFields::CommitZoom(float percent) {
     if (percent < 1 || percent > static_cast<float>(GetHighestZoom()))
         return ShowLimitMessage(GetZoomRangeText());
     if (percent == description.GetZoom()) return;
-    CPreview& view = *m_form.GetPreview();
     description.ChooseZoom(percent);
     // All its pixels, whatever size that is.
     if (percent == 100) description.ForgetZoomWasChosen();
+    ShowNewZoom();
+}
+
+void COutputSizeFields::ShowNewZoom() {
     UpdateOutputSize();
     FillResolutionCombo();
-    view.UpdatePreview();
+    m_form.GetPreview()->UpdatePreview();
 }
 
 bool COutputSizeFields::ClampZoomToSource() {
     const auto highest = static_cast<float>(GetHighestZoom());
     if (highest < 1 || GetImageDescription()->GetZoom() <= highest) return true;
     const bool wasChosen = GetImageDescription()->IsSizeChosen();
-    CommitZoom(highest);
+    // The next film may have room for the former one again.
+    GetImageDescription()->PullZoom(highest);
     if (!wasChosen) GetImageDescription()->ForgetZoomWasChosen();
+    ShowNewZoom();
     return false;
 }
 

@@ -69,6 +69,7 @@ public:
     bool ClampZoomToSource();
 
 private:
+    void ShowNewZoom();
     enum class Unit { Centimetres = 0, Inches = 1, Pixels = 2 };
     static Unit GetUnit();
     // At the current resolution.
