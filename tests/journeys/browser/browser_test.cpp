@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/shell/busy.h"
@@ -459,6 +460,15 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         // A name that is scanned with the keyboard there has no commands in it.
         takeShot(12, [&] { QTest::keyClicks(QApplication::focusWidget(), "Tina"); });
         EXPECT_EQ(getApproved(), "bcd");
+        // A shot within a longer run leaves the run's Stop button to the user.
+        std::optional<CProgressPC> run;
+        user.Do([&] { run.emplace().Start(100, "Modifying images"); });
+        takeShot(13, [&] {
+            const CWnd& stop = *run->GetDlgItem(IDCANCEL);
+            clickInVain(stop, stop.GetClientRect().CenterPoint());
+        });
+        EXPECT_TRUE(run->CheckCancel());
+        user.Do([&] { run.reset(); });
         // The pictures on their way are still for this folder.
         user.Click(user.Control(Browser(), Viewer::kNewImageNameEdit));
         const CString folder = Browser().GetIconViewer()->GetLocation().GetFullPath();
@@ -472,7 +482,7 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         user.WaitUntil([] { return Listed().empty(); });
         EXPECT_EQ(user.Control(Browser(), Viewer::kNewImageNameEdit).GetWindowText(), "Image");
         ChooseFolder(user, folder);
-        EXPECT_EQ(Listed().size(), 13u);
+        EXPECT_EQ(Listed().size(), 14u);
     });
 }
 

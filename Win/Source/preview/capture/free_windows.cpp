@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/controls/form_controls.h"
@@ -28,6 +29,9 @@ static std::vector<const CWnd*> GetFreeWindows() {
     std::vector<const CWnd*> windows{GetRemoteServerDialog(), GetWaitingMessageBox()};
     for (const ToolWindowEntry& entry : GetToolWindowTable())
         if (entry.Has(kToolWatchesWork)) windows.push_back(GetApp()->GetToolWindows().Get(entry.id));
+    // The shot may have come into a longer run, which its Stop button ends.
+    for (const CWnd* window : CWnd::GetTopLevelWindows())
+        if (dynamic_cast<const CProgressPC*>(window)) windows.push_back(window);
     return windows;
 }
 
