@@ -26,6 +26,9 @@ std::uint64_t GetLastActivation();
 // How often the user has clicked, or pressed a key, in a window that takes no input.
 int CountRefusedInput();
 
+// One that isn't the program's own: for files, colours or printing.
+bool IsDesktopDialogOpen();
+
 // A menu, or the list of a combo box.
 bool IsPopupOpen();
 // What it was opened for is gone, or another one has its place.

@@ -789,6 +789,11 @@ TEST_F(FilmJourney, ALargeOriginalBetweenTwoFilmsLeavesTheirSize) {
         Press(user, kCaptureButton);
         EXPECT_EQ(GetImageDescription()->GetResolution(), 5000);
         EXPECT_EQ(GetImageDescription()->GetZoom(), 100);
+
+        m_scanner->Load(Holder::Large4x5, Film::Slide);
+        Press(user, kCaptureButton);
+        user.Enter(user.Control(Form(), FormItem::kResolution), "300");
+        EXPECT_EQ(GetImageDescription()->GetZoom(), 100);
     });
 }
 

@@ -107,10 +107,10 @@ void CIconViewer::SelectOnly(std::int32_t index) {
     SetFocusIcon(index);
 }
 
-// The desktop's file dialog is none of the program's windows.
+// The desktop's dialogs are none of the program's windows.
 static bool IsUserBesideMainWindow() {
     const CWnd* const active = CWnd::GetActiveWindow();
-    return active != AfxGetMainWnd() && (active || IsModalDialogOpen());
+    return active != AfxGetMainWnd() && (active || IsModalDialogOpen() || IsDesktopDialogOpen());
 }
 
 // Only in the main window is the new one seen. Clicks that fell into the shot were refused, and the user may

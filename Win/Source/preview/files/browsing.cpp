@@ -63,8 +63,9 @@ bool CPreviewWindow::StepImage(std::int32_t index, UINT key, bool carrySettingsO
     // Storing the changes of the shown image may replace the browser's objects.
     const CFileSpec file = image->GetFileSpec();
     const CRawImageFile* const selected = m_pThumbnailHandler->GetFirstSelected();
-    const bool isSelectionShown = m_pThumbnailHandler->CountSelected() == 1 && selected &&
-                                  m_pCaptureFlow->IsCurrentImage(selected->GetFileSpec());
+    const bool isSelectionShown =
+        m_pThumbnailHandler->CountSelected() == 1 && selected &&
+        (m_pCaptureFlow->IsCurrentImage(selected->GetFileSpec()) || !m_pCaptureFlow->IsCurrentImageReal());
     if (!ConfirmLeavingImage()) return false;
 
     const CWaitCursor wait;

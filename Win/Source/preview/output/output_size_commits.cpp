@@ -152,7 +152,7 @@ bool COutputSizeFields::ClampZoomToSource() {
     if (highest < 1 || GetImageDescription()->GetZoom() <= highest) return true;
     const bool wasChosen = GetImageDescription()->IsSizeChosen();
     // The next film may have room for the former one again.
-    GetImageDescription()->PullZoom(highest);
+    GetImageDescription()->PullZoom(m_limitedZoom = highest);
     if (!wasChosen) GetImageDescription()->ForgetZoomWasChosen();
     ShowNewZoom();
     return false;
@@ -188,6 +188,7 @@ void COutputSizeFields::SetResolution(int resolution) {
     const CRelativeCrop crop(*GetImageData());
     description.SetResolution(static_cast<std::uint16_t>(resolution));
     crop.Restore();
+    if (description.GetZoom() == m_limitedZoom) description.GiveZoomBack();
     ClampZoomToSource();
     UpdateOutputSize();
     view.UpdatePreview();

@@ -108,6 +108,8 @@ private:
 
     std::array<CString, 4> m_shown;
     float m_shownZoom = 0;
+    // By the last original that had no room for more.
+    float m_limitedZoom = 0;
     std::optional<OutputField> m_nPendingEdit;
     bool m_isTextHeld = false;
     // Counts already, but more digits may follow. So its text stays as it is.
