@@ -65,7 +65,8 @@ protected:
     friend class FileDialogAnswers;
 };
 
-// While one lives, a dialog that the user ends stays open, and grey: whoever has called it couldn't go on yet.
+// While one lives, a dialog that the user ends stays open, and grey: whoever has called it couldn't go on
+// yet.
 class CFileDialogHold {
 public:
     CFileDialogHold() { ++s_holds; }

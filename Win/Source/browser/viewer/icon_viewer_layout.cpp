@@ -92,7 +92,8 @@ const CIconViewer::DrawnIcon* CIconViewer::DrawnIcons::Find(CPoint point) const 
 
 bool CIconViewer::DrawnIcons::Shows(const DrawnIcons& former) const {
     return std::ranges::all_of(former.icons, [&](const DrawnIcon& icon) {
-        const DrawnIcon* const now = Find(icon.rect.CenterPoint() + CSize(-former.scrolled.x, -former.scrolled.y));
+        const DrawnIcon* const now =
+            Find(icon.rect.CenterPoint() + CSize(-former.scrolled.x, -former.scrolled.y));
         return now && now->file.IsEqual(icon.file);
     });
 }

@@ -55,8 +55,8 @@ bool CIconWindow::HandleLocationKey(UINT key) {
 
 // Another folder would get the pictures that are on their way.
 bool CIconWindow::NoteLateLocation(UINT key) {
-    const bool isFolder = IsAltKeyDown() ? key >= '1' && key <= '9'
-                                         : IsShiftKeyDown() && (key == 'L' || key == VK_SEPARATOR);
+    const bool isFolder =
+        IsAltKeyDown() ? key >= '1' && key <= '9' : IsShiftKeyDown() && (key == 'L' || key == VK_SEPARATOR);
     if (!IsControlKeyDown() || !isFolder || !CBusyLock::IsBusy()) return false;
     if (m_viewer->IsInShot() && !IsModalDialogOpen()) {
         m_lateLocation = key;
@@ -71,7 +71,8 @@ void CIconWindow::OnLateLocation() {
     const UINT key = *std::exchange(m_lateLocation, std::nullopt);
     const bool isFavourite = key >= '1' && key <= '9';
     using Kind = CLocationComboBox::Kind;
-    SelectLocation(isFavourite ? Kind::Favourite : Kind::Choose, isFavourite ? static_cast<int>(key - '0') : 1);
+    SelectLocation(isFavourite ? Kind::Favourite : Kind::Choose,
+                   isFavourite ? static_cast<int>(key - '0') : 1);
 }
 
 bool CIconWindow::HandleKeyDown(MSG* message) {
