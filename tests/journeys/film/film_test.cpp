@@ -26,6 +26,7 @@
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/dialogs/property_sheet.h"
 #include "platform/window/drawing/look.h"
+#include "simulators/back/edition_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/full_disk.h"
@@ -585,6 +586,10 @@ TEST_F(FilmJourney, ASetupForTheNextFilmLeavesTheLastFrameAsItIs) {
 }
 
 TEST_F(FilmJourney, ASetupBesideAnOpenedScanIsOnlyItsOwnWhenTheUserSaysSo) {
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        devices.Attach<CSimulatedEditionBack>();
+    });
     Run([&](User& user) {
         Flow().GetPreferences().SetQvxDPIResize(12);
         gScanQvxDestination = MakeFileSpec(InHome(""));
@@ -614,6 +619,10 @@ TEST_F(FilmJourney, ASetupBesideAnOpenedScanIsOnlyItsOwnWhenTheUserSaysSo) {
         Press(user, kCaptureButton);
         const std::function<void()> uses[] = {
             [&] { SaveAs(user, "print.tif"); },
+            [&] {
+                for (const char* kind : {"Camera back", "Film scanner"})
+                    ChooseDevice(user, kind);
+            },
             [&] { user.Do([] { GetImageCorrection()->SetContrast(23); }); },
             [&] { user.Do([&] { EXPECT_TRUE(Form().ShowImage(other)); }); },
         };

@@ -24,6 +24,8 @@ constexpr int kScrollBarRoom = 23;
 // Beyond a cell that is scrolled into view.
 constexpr int kScrollMargin = CIconGrid::kGap * 3 / 2;
 constexpr int kLinesPerRow = 3;
+// Nobody sees a picture and clicks on it in less.
+constexpr std::uint64_t kReactionTime = 300;
 
 constexpr LPARAM kAscendingIcon = 308;
 constexpr LPARAM kDescendingIcon = 306;
@@ -98,20 +100,20 @@ bool CIconViewer::DrawnIcons::Shows(const DrawnIcons& former) const {
     });
 }
 
-// What the user has moved themselves, they wait for.
+// What the user has moved themselves, they wait for. Several paintings may show one move.
 void CIconViewer::NoteMovedIcons(DrawnIcons former) {
     constexpr std::uint64_t longestWait = 500;
     const std::uint64_t now = GetTickCount64();
     const std::optional<UserPress> press = GetLastPress();
-    if (m_drawn.Shows(former) || (press && now - press->time < longestWait)) return;
+    if (now - m_movedAt < kReactionTime || m_drawn.Shows(former) ||
+        (press && now - press->time < longestWait))
+        return;
     m_drawnBefore = std::move(former);
     m_movedAt = now;
 }
 
 std::int32_t CIconViewer::FindSeenIcon(CPoint point) const {
-    // Nobody sees a picture and clicks on it in less.
-    constexpr std::uint64_t reactionTime = 300;
-    const bool hasJustMoved = GetTickCount64() - m_movedAt < reactionTime;
+    const bool hasJustMoved = GetTickCount64() - m_movedAt < kReactionTime;
     const DrawnIcon* const former = hasJustMoved ? m_drawnBefore.Find(point) : nullptr;
     const DrawnIcon* const seen = former ? former : m_drawn.Find(point);
     return seen ? FindFileIndex(seen->file) : kNoIcon;

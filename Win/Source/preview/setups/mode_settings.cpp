@@ -80,6 +80,7 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
     bool isOwn = preferences.GetSettingsOwner() == GetOwner(camera);
     if (!isOwn || !hasSetup()) form.GetCaptureFlow()->LeaveCurrentImage();
     if (!isOwn) {
+        BeginNextFilm(form, false);
         SetAsideOwn();
         form.GetPreview()->ClearHistory();
         if (const std::unique_ptr<CImageSetting> own = preferences.TakeBack(camera)) {
