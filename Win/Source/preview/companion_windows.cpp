@@ -133,7 +133,7 @@ bool DoesBrowserKeepSelection() {
 CaptureDestination GetDestination() {
     const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
     if (!viewer) return {};
-    return {viewer->GetLocation(), viewer->GetNewImageName().String()};
+    return {viewer->GetNextLocation(), viewer->GetNewImageName().String()};
 }
 
 std::int32_t GetBrowserColumnCount() {

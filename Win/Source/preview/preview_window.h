@@ -152,6 +152,8 @@ public:
     const std::string& GetFormerName() const;
     // During a capture, which may need the back for itself.
     void NoteShotsBetweenKeys();
+    // Before the next ones go to another folder.
+    void NoteShotsSoFar();
     // All that wait in the back, so that the next capture takes a new one. False when it can't.
     bool FetchReleasedShots();
     // One picture of the chosen device: a camera's capture or a film scanner's preview.

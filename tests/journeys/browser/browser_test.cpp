@@ -752,6 +752,26 @@ TEST_F(ClassPhotos, AShotGetsTheNameAndTheFolderOfTheMomentInWhichItWasTaken) {
     });
 }
 
+TEST_F(ClassPhotos, AFolderChosenDuringAShotGetsThoseThatAreTakenSince) {
+    PhotographClass([&](User& user) {
+        ChooseFolder(user, MakeFolder("next", {}));
+        user.Select(user.Control(Browser(), Viewer::kLocationCombo), "Add to Favorites");
+        ChooseFolder(user, InHome("class") + "\\");
+        CIconViewer& viewer = *Browser().GetIconViewer();
+        user.Click(viewer);
+        m_back->PressShutter();
+        user.WaitUntil([&] { return viewer.IsInShot(); });
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_1, Qt::ControlModifier | Qt::AltModifier);
+        user.WaitUntil([&] { return !viewer.GetNextLocation().IsEqual(viewer.GetLocation()); });
+        m_back->PressShutter();
+        m_back->PressShutter();
+        user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
+        EXPECT_TRUE(std::filesystem::exists(HostInHome("next/Image 002.qvx")));
+        EXPECT_TRUE(std::filesystem::exists(HostInHome("class/Image 001.qvx")));
+        EXPECT_FALSE(std::filesystem::exists(HostInHome("class/Image 002.qvx")));
+    });
+}
+
 TEST_F(ClassPhotos, AShotRightAfterTheNextNameHasThatOne) {
     PhotographClass([&](User& user) {
         user.Click(user.Control(Browser(), kNameField));

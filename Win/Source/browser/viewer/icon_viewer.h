@@ -185,6 +185,11 @@ public:
     // --- The location and its list (icon_viewer_list.cpp) ---
 
     const CFileSpec& GetLocation() const { return m_Location; }
+    // For pictures that are taken from now on. It is chosen during a shot, and shown afterwards.
+    const CFileSpec& GetNextLocation() const {
+        return m_nextLocation.GetFullPath().empty() ? m_Location : m_nextLocation;
+    }
+    void SetNextLocation(const CFileSpec& folder) { m_nextLocation = folder; }
     bool IsFromElsewhere(const CFileSpec& file) const;
     // Reads the folder when it is another one, or when forced.
     void SetLocation(const CFileSpec& folder, bool force);
@@ -309,6 +314,7 @@ private:
     // The same, in the Import window.
     std::unique_ptr<CThumbnailHandlerPC> m_pOwnedHandler;
     CFileSpec m_Location;
+    CFileSpec m_nextLocation;
     CFileSpec m_CurrentFile;
     CFileSpec m_OpenedFile;
     struct {

@@ -133,6 +133,9 @@ private:
     void OnToolTipDisplay(NMHDR* notification);
 
     // icon_window_locations.cpp
+    bool NoteLateLocation(UINT key);
+    void OnLateLocation();
+    int FindLateLocation() const;
     FolderList GetFolderList() const { return m_isImport ? kImportFolders : kThumbnailFolders; }
     CString GetCurrentFolder() const;
     void GoToStartFolder();
@@ -162,8 +165,6 @@ private:
 
     // icon_window_keys.cpp
     bool HandleLocationKey(UINT key);
-    bool NoteLateLocation(UINT key);
-    void OnLateLocation();
     bool IsWithinText(UINT key);
     bool HandleEditingKey(UINT key);
     bool HandleNavigationKey(MSG& message);

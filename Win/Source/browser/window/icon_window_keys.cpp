@@ -1,5 +1,4 @@
 // The keys of a browser window. The program's shortcuts have had their turn when these are asked.
-#include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/browser/window/icon_window.h"
@@ -51,28 +50,6 @@ bool CIconWindow::HandleLocationKey(UINT key) {
     if (!IsShiftKeyDown()) return false;
     if (key == 'L' || key == VK_SEPARATOR) return SelectLocation(Kind::Choose);
     return (key == 'O' || key == VK_DIVIDE) && SelectLocation(Kind::Explore);
-}
-
-// Another folder would get the pictures that are on their way.
-bool CIconWindow::NoteLateLocation(UINT key) {
-    const bool isFolder =
-        IsAltKeyDown() ? key >= '1' && key <= '9' : IsShiftKeyDown() && (key == 'L' || key == VK_SEPARATOR);
-    if (!IsControlKeyDown() || !isFolder || !CBusyLock::IsBusy()) return false;
-    if (m_viewer->IsInShot() && !IsModalDialogOpen()) {
-        m_lateLocation = key;
-        // What is typed now is for the list that is still to come, and not the next name.
-        if (GetActiveWindow() == this) m_viewer->SetFocus();
-    }
-    return true;
-}
-
-void CIconWindow::OnLateLocation() {
-    if (!m_lateLocation || CBusyLock::IsBusy() || IsModalDialogOpen()) return;
-    const UINT key = *std::exchange(m_lateLocation, std::nullopt);
-    const bool isFavourite = key >= '1' && key <= '9';
-    using Kind = CLocationComboBox::Kind;
-    SelectLocation(isFavourite ? Kind::Favourite : Kind::Choose,
-                   isFavourite ? static_cast<int>(key - '0') : 1);
 }
 
 bool CIconWindow::HandleKeyDown(MSG* message) {

@@ -15,8 +15,10 @@
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
 #include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
@@ -188,6 +190,7 @@ void CIconWindow::OpenFolder(const CString& folder, bool force) {
         return;
     }
     if (!ConfirmFolderWithoutDisk(folder)) return;
+    if (CPreviewWindow* form = m_isImport ? nullptr : GetMainPreviewWindow()) form->NoteShotsSoFar();
     SwitchToFolder(folder, force);
     if (!IsFolderWritable(folder)) {
         ShowMessageBoxEx(GetLocalizedString("WARNING! The chosen directory is not writable.", 46074), -1,
@@ -200,6 +203,44 @@ void CIconWindow::ExploreLocation() const {
     if (result == kProgramStarted) return;
     const char* text = GetLocalizedString("Error opening browser location!", 46056);
     ShowMessageBoxEx(FormatCString("%s. (Error: %i)", text, result), -1, "Error", MB_ICONERROR);
+}
+
+// --- During a shot ---
+
+// The pictures that are on their way are for the former folder, and those that are taken from now on for the
+// other one.
+bool CIconWindow::NoteLateLocation(UINT key) {
+    const bool isFolder =
+        IsAltKeyDown() ? key >= '1' && key <= '9' : IsShiftKeyDown() && (key == 'L' || key == VK_SEPARATOR);
+    if (!IsControlKeyDown() || !isFolder || !CBusyLock::IsBusy()) return false;
+    if (m_viewer->IsInShot() && !IsModalDialogOpen()) {
+        if (CPreviewWindow* form = GetMainPreviewWindow()) form->NoteShotsSoFar();
+        m_lateLocation = key;
+        const CString folder = m_locations.GetEntry(FindLateLocation()).folder;
+        m_viewer->SetNextLocation(HasFolderWithDisk(folder) ? ToFolderSpec(folder) : CFileSpec());
+        // What is typed now is for the dialog that is still to come, and not the next name.
+        if (folder.IsEmpty() && GetActiveWindow() == this) m_viewer->SetFocus();
+    }
+    return true;
+}
+
+void CIconWindow::OnLateLocation() {
+    if (!m_lateLocation || CBusyLock::IsBusy() || IsModalDialogOpen()) return;
+    const int row = FindLateLocation();
+    m_lateLocation.reset();
+    if (row >= 0) {
+        m_locations.SetCurSel(row);
+        OnLocationSelected();
+    }
+    m_viewer->SetNextLocation({});
+}
+
+int CIconWindow::FindLateLocation() const {
+    using Kind = CLocationComboBox::Kind;
+    const UINT key = m_lateLocation.value_or(0);
+    const bool isFavourite = key >= '1' && key <= '9';
+    return m_locations.FindEntry(isFavourite ? Kind::Favourite : Kind::Choose,
+                                 isFavourite ? static_cast<int>(key - '0') : 1);
 }
 
 // --- Media that go ---

@@ -158,7 +158,8 @@ void CPreviewWindow::FetchReleasedShot() {
     if (m_shotNames->CountShots() == 0) m_shotNames->Look(current, 1);
     CaptureDestination taken = m_shotNames->GetFirst();
     if (!FileOrFolderExists(taken.folder.GetFullPath())) taken.folder = current.folder;
-    if (!IsSame(taken, current)) m_pThumbnailHandler->SetDestination(taken);
+    if (!IsSame(taken, {m_pThumbnailHandler->GetCurrentFolder(), current.name}))
+        m_pThumbnailHandler->SetDestination(taken);
     const ScopeExit forget([this] { m_pThumbnailHandler->SetDestination({}); });
     const CDeviceCommand command;
     CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });
@@ -209,7 +210,11 @@ const std::string& CPreviewWindow::GetFormerName() const {
 
 void CPreviewWindow::NoteShotsBetweenKeys() {
     const CaptureDestination now = Companions::GetDestination();
-    if (m_shotNames->IsUpToDate(now.name)) return m_shotNames->Follow(now);
+    m_shotNames->IsUpToDate(now.name) ? m_shotNames->Follow(now) : NoteShotsSoFar();
+}
+
+void CPreviewWindow::NoteShotsSoFar() {
+    const CaptureDestination now = Companions::GetDestination();
     std::optional<std::int32_t> waiting;
     const bool answers = !IsBusy(GetCameraStatus()) && GetCameraStatus() != BackStatus::kNoBack;
     // It holds one shot, and tells of it by itself.
