@@ -77,11 +77,12 @@ void CCaptureFlow::ScanBatch::ShowFeederRun() const {
 }
 
 // Each part of the work may have ended the progress window by itself, and without one nobody hears Escape.
-bool CCaptureFlow::ScanBatch::IsStopped() const {
+bool CCaptureFlow::ScanBatch::IsStopped() {
     CProgress& progress = *m_imageData.GetProgress();
-    if (IsExitPending() || progress.TakeStopOfEndedRun()) return true;
+    m_isStopped |= IsExitPending() || progress.TakeStopOfEndedRun();
+    if (m_isStopped) return true;
     ShowFeederRun();
-    return progress.CheckCancel();
+    return m_isStopped = progress.CheckCancel();
 }
 
 void CCaptureFlow::ScanBatch::ListFrom(std::int32_t position) {
@@ -213,6 +214,7 @@ ScanStatus CCaptureFlow::ScanBatch::ScanHolder() {
         return ScanStatus::kNoFrameFound;
     for (auto frame = frames.begin(); frame != frames.end() && status == ScanStatus::kOK; ++frame) {
         if (frame != frames.begin() && IsFilmGone()) return ScanStatus::kUnknownHolder;
+        if (IsStopped()) return ScanStatus::kCancelled;
         status = ScanFoundFrame(*frame);
     }
     return status;

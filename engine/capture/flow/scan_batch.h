@@ -31,8 +31,8 @@ private:
     bool HasScannerChanged();
     Positions ChoosePositions();
     void ShowFeederRun() const;
-    // By the user, since the last call.
-    bool IsStopped() const;
+    // By the user, since the run began.
+    bool IsStopped();
     // False when the scanner has told what was wrong, or the user has stopped it.
     bool FetchSlide(std::int32_t position);
     void Report(ScanStatus status, std::int32_t position);
@@ -75,4 +75,5 @@ private:
     bool m_listsErrors = false;
     std::string m_errors;
     std::int32_t m_failuresInARow = 0;
+    bool m_isStopped = false;
 };

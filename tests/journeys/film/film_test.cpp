@@ -826,6 +826,27 @@ TEST_F(FilmJourney, AFilmThatIsTakenOutEndsAScanIntoRawFiles) {
     });
 }
 
+TEST_F(FilmJourney, StopBetweenTwoFramesEndsAScanIntoRawFiles) {
+    Run([&](User& user) {
+        std::filesystem::create_directory(HostInHome("roll"));
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        const auto countFiles = [this] {
+            return std::distance(std::filesystem::directory_iterator(HostInHome("roll")), {});
+        };
+        m_scanner->Load(Holder::Strip24x36x4, Film::Slide);
+        m_scanner->SetAnswerFilter([&, isPressed = false](auto&&...) mutable {
+            const bool isBetween = countFiles() == 1 && !m_scanner->IsScanning();
+            if (isBetween && !std::exchange(isPressed, true))
+                GetApp()->GetProgressWindow()->PostMessage(WM_COMMAND, IDCANCEL);
+        });
+        user.Do([] { Form().ScanToQvxFiles(); });
+        WaitForPicture(user);
+        m_scanner->SetAnswerFilter({});
+        EXPECT_EQ(countFiles(), 1);
+    });
+}
+
 TEST_F(FilmJourney, AnotherScannersChoicesOutliveAScanIntoRawFiles) {
     Connect([](SimulatedDevices& devices) {
         devices.Attach<CSimulatedScanner>(ScannerSetup{.profile = ScannerProfile::BirchIII});

@@ -9,6 +9,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
@@ -255,6 +256,33 @@ TEST_F(SheetJourney, ThePictureKeepsItsSettingsWhenAnotherSetupIsDeleted) {
         EXPECT_EQ(Form().GetCurrentSetupName(), inUse);
         EXPECT_EQ(Correction().GetFilmType(), kFilmPositive);
         EXPECT_EQ(Correction().GetBrightness(), 17);
+    });
+}
+
+TEST_F(SheetJourney, TheFilmKeepsItsSettingsWhenTheirSetupGoesBesideAStoredScan) {
+    Run([this](User& user) {
+        CWnd& first = OpenSheet(user, "Setup", "Setups");
+        ClickRow(user, first, "Standard Color Negative");
+        Push(user, first, "Save As...");
+        Answer(user, "Name", "Old");
+        Close(user, first, IDOK);
+        Preferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome(""));
+        for (const bool isDeleted : {false, true}) {
+            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+            WaitForPicture(user);
+            user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
+            Correction().SetBrightness(17);
+            CWnd& sheet = OpenSheet(user, "Setup", "Setups");
+            ClickRow(user, sheet, isDeleted ? "New" : "Old");
+            if (isDeleted) user.ExpectBox("New", IDYES);
+            Push(user, sheet, isDeleted ? "Delete..." : "Rename...");
+            if (!isDeleted) Answer(user, "Name", "New");
+            Close(user, sheet, IDCANCEL);
+            Press(user, kCaptureButton);
+            EXPECT_EQ(Correction().GetFilmType(), kFilmColorNegative) << isDeleted;
+            EXPECT_EQ(Form().GetCurrentSetupName(), isDeleted ? "Standard Positive" : "New");
+        }
     });
 }
 

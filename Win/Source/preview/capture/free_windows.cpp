@@ -61,12 +61,14 @@ CFreeWindows::CFreeWindows(bool isSeries) {
     for (const CWnd* window : CWnd::GetTopLevelWindows())
         if (window != frame && window->IsWindowVisible() && std::ranges::count(free, window) == 0)
             m_blocks.emplace_back(window);
-    if (CIconViewer* thumbnails = CIconViewer::GetThumbnailsViewer()) thumbnails->BeginLateClicks();
+    for (CIconViewer* viewer : {CIconViewer::GetThumbnailsViewer(), CIconViewer::GetImportViewer()})
+        if (viewer) viewer->BeginLateClicks();
 }
 
 CFreeWindows::~CFreeWindows() {
     if (const CWnd* name = FindNameField()) LetUserTypeAlways(*name);
-    if (CIconViewer* thumbnails = CIconViewer::GetThumbnailsViewer()) thumbnails->EndLateClicks();
+    for (CIconViewer* viewer : {CIconViewer::GetThumbnailsViewer(), CIconViewer::GetImportViewer()})
+        if (viewer) viewer->EndLateClicks();
 }
 
 void CFreeWindows::Serve() {

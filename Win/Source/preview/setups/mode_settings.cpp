@@ -91,9 +91,9 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
         }
         preferences.SetSettingsOwner(GetOwner(camera));
     }
-    // The settings stay as the user has left them, if their setup still exists.
-    form.SelectSetupByName(preferences.GetCurrentSetup(), preferences.IsCurrentSetupUserDefined(),
-                           !isOwn || !hasSetup());
+    // The settings stay as the user has left them. Those of a setup that was deleted or renamed meanwhile count
+    // as a changed default one.
+    form.SelectSetupByName(preferences.GetCurrentSetup(), preferences.IsCurrentSetupUserDefined(), !isOwn);
     if (isOwn) return;
     // A setup's file also tells how the picture lay that it was made from.
     CImageDescription& description = *GetImageDescription();
@@ -191,6 +191,16 @@ void CModeSettings::BeginNextFilm(const CPreviewWindow& form, bool isThere) {
     const bool wasForPicture = form.GetCaptureFlow()->BeginNextFilm(isThere);
     const std::unique_ptr<CImageSetting> own = std::move(m_firstReplacedOwn);
     if (wasForPicture && own && IsStoredInUse()) GiveBack(false, *own);
+}
+
+void CModeSettings::FollowRenamedSetup(const std::string& former, const std::string& name) {
+    const auto follow = [&](const std::unique_ptr<CImageSetting>& own) {
+        if (own && own->GetFlags() & CPreferences::kIsUserSetup && own->GetName() == former)
+            own->SetName(name);
+    };
+    follow(m_firstReplacedOwn);
+    for (const auto& [id, own] : m_replacedOwn)
+        follow(own);
 }
 
 void CModeSettings::OnSetupRestored(const CPreviewWindow& form, std::int32_t id) {

@@ -37,6 +37,7 @@ public:
     void OnSetupChosen(const CPreviewWindow& form, std::int32_t id, std::int32_t formerId);
     // A setup that was used for a film's stored scan was for that one alone.
     void BeginNextFilm(const CPreviewWindow& form, bool isThere = true);
+    void FollowRenamedSetup(const std::string& former, const std::string& name);
     // By Undo or Redo.
     void OnSetupRestored(const CPreviewWindow& form, std::int32_t id);
     // Whoever puts a picture upright again that was turned like the next ones means these too.

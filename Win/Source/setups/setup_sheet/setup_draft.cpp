@@ -1,7 +1,9 @@
 #include "Win/Source/setups/setup_sheet/setup_draft.h"
 
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
@@ -80,6 +82,8 @@ bool CSetupDraft::Rename(const std::string& name) {
     if (!MoveFile(path, GetPathFolder(path) + fileName.c_str())) return false;
     m_setups.RenameEntry(m_setupId, fileName, freeName);
     m_preferences.FollowRenamedSetup(m_setups.IsCameraList(), former, freeName);
+    if (CPreviewWindow* form = GetMainPreviewWindow())
+        form->GetControls().modeSettings.FollowRenamedSetup(former, freeName);
     return true;
 }
 
