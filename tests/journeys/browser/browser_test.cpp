@@ -486,6 +486,26 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
     });
 }
 
+TEST_F(BrowserJourney, PicturesAreApprovedInImportWhileOthersAreTaken) {
+    CSimulatedBankBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) { back = &devices.Attach<CSimulatedBankBack>(); });
+    Run([&](User& user) {
+        WaitForBack(user);
+        CIconViewer& viewer = *Import().GetIconViewer();
+        user.WaitUntil([&] { return viewer.GetIconCount() > 2; });
+        ClickIcon(user, 0, 0, Import());
+        back->PressShutter();
+        user.WaitUntil([&] { return viewer.IsInShot(); });
+        for (const Qt::Key key : {Qt::Key_A, Qt::Key_Right, Qt::Key_Right, Qt::Key_A})
+            QTest::keyClick(QApplication::focusWidget(), key);
+        user.WaitUntil([&] { return !viewer.IsInShot() && !CBusyLock::IsBusy(); });
+        std::string approved;
+        for (int index = 0; index < 3; ++index)
+            approved += viewer.GetThumbnailHandler()->GetImage(index)->IsApproved() ? 'x' : '-';
+        EXPECT_EQ(approved, "x-x");
+    });
+}
+
 TEST_F(BrowserJourney, AClickIsForThePictureThatIsSeenThere) {
     using namespace std::chrono_literals;
     Run([&](User& user) {
