@@ -9,6 +9,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/properties/capture_texts.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/application_state.h"
@@ -217,6 +218,32 @@ TEST_F(CameraJourney, TheNeutralPickerMeasuresWhereTheUserClicksAndOnlyWhatIsSho
         user.Choose("Edit > Undo");
         WaitForPicture(user);
         EXPECT_LE(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 4);
+    });
+}
+
+TEST_F(CameraJourney, AShotWaitsForTheSetupOfAFilmScan) {
+    Connect([this](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        AttachBack(devices);
+    });
+    Run([&](User& user) {
+        ChooseDevice(user, "Film scanner");
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome(""));
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        const CFileSpec scan = Flow().GetCurrentImageSpec();
+        ChooseDevice(user, "Camera back");
+        WaitForBack(user);
+        user.Do([&] { EXPECT_TRUE(Form().ShowImage(scan)); });
+        WaitForPicture(user);
+        user.Choose("Setup");
+        CWnd& sheet = user.WaitForWindow("Setup");
+        m_back->PressShutter();
+        std::this_thread::sleep_for(std::chrono::seconds(2));
+        EXPECT_FALSE(GetApp()->GetSetups()->IsCameraList()) << "it would be saved among the cameras' setups";
+        user.Click(user.Control(sheet, IDCANCEL));
+        user.WaitUntil([&] { return !Flow().IsCurrentImage(scan) && !CBusyLock::IsBusy(); });
     });
 }
 

@@ -91,8 +91,8 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
         }
         preferences.SetSettingsOwner(GetOwner(camera));
     }
-    // The settings stay as the user has left them. Those of a setup that was deleted or renamed meanwhile count
-    // as a changed default one.
+    // The settings stay as the user has left them. Those of a setup that was deleted or renamed meanwhile
+    // count as a changed default one.
     form.SelectSetupByName(preferences.GetCurrentSetup(), preferences.IsCurrentSetupUserDefined(), !isOwn);
     if (isOwn) return;
     // A setup's file also tells how the picture lay that it was made from.

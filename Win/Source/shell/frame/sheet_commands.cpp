@@ -192,8 +192,9 @@ void CMainFrame::RunSetupSheet(CPreviewWindow& form) {
         const ScopedValue open(m_pSetupSheet, &sheet);
         const CToolWindowsLock toolWindows;
         const CDeviceNoticeLock notices;
-        // Shots are fetched meanwhile: a back has room for a few only.
-        if (form.IsCameraMode()) command.reset();
+        // Shots are fetched meanwhile: a back has room for a few only. But they would bring the cameras'
+        // setups in the place of those for film.
+        if (form.IsCameraMode() && form.UseCameraSetups()) command.reset();
         result = DoModalWithAppDisabled(&sheet);
     }
     if (IsAppQuitting()) return;
