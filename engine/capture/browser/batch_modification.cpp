@@ -314,16 +314,18 @@ private:
         const bool keepsCrop = m_options.m_bKeepCrop || staysWhole || (m_options.m_bKeepOwnCrops && hasOwn);
         // The size that it was given belongs to a crop. A setup with a size gives that one, also to those
         // without.
-        const bool keepsSize = inUse && (HasChosenSizeOf(description, *inUse) ||
-                                         (m_options.m_bKeepOwnSizes && inUse->IsZoomChosen()));
+        const bool hasSizeOfSetup = inUse && HasChosenSizeOf(description, *inUse);
+        const bool keepsSize =
+            hasSizeOfSetup || (inUse && m_options.m_bKeepOwnSizes && inUse->IsZoomChosen());
         const bool givesSize = m_options.m_bKeepCrop && description.GetZoom() != 100 && !keepsSize;
         const bool hasSize = inUse && !givesSize && (!m_options.m_bKeepCrop || HasSizeOfItsOwn(*inUse));
         if (staysWhole) description.SetZoom(100);
         const bool isSized =
             IsCrop(own) || (inUse && (inUse->IsZoomChosen() || (staysWhole && inUse->GetZoom() != 100)));
         if (keepsCrop && isSized && hasSize && inUse->GetResolution() != 0) {
-            // The size stays as it was typed: in centimetres, or in pixels.
-            const bool isInPixels = m_flow.GetPreferences().IsSizeInPixels();
+            // The size stays as it was typed: in centimetres, or in pixels. One that is the setup's, too, is
+            // what that makes of every picture.
+            const bool isInPixels = hasSizeOfSetup || m_flow.GetPreferences().IsSizeInPixels();
             const float scale =
                 isInPixels ? 1.0f : 1.0f * description.GetResolution() / inUse->GetResolution();
             description.TakeZoomOf(*inUse);

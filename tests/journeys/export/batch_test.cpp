@@ -285,6 +285,31 @@ TEST_F(BatchJourney, ATypedSizeStaysInItsUnitWhenASetupHasAnotherResolution) {
     });
 }
 
+TEST_F(BatchJourney, ASetupGivesTheSameSizeInModifyAsInTheMainWindow) {
+    Run([&](User& user) {
+        MakeScans(user);
+        CImageDescription description;
+        description.SetResolution(72);
+        description.ChooseZoom(46);
+        std::int32_t id = -1;
+        ASSERT_TRUE(GetApp()->GetSetups()->AddSetup("Web", CImageCorrection(), description, id));
+        for (const char* file : {"a.qvx", "b.qvx"}) {
+            Crop(user, file, 0.5);
+            GetImageDescription()->ChooseZoom(46);
+        }
+        user.Select(user.Control(Form(), kSetupCombo), "Web");
+        const std::int32_t width = GetImageDescription()->GetOutputWidth();
+        CWnd& dialog = GiveSetting(user, {"a.qvx"});
+        user.Select(user.Control(dialog, 2070), "Web");
+        user.Click(user.Control(dialog, IDOK));
+        WaitForTasks(user);
+        const CImageDescription given =
+            *CRawImageFile(InFolder("a.qvx")).GetCurrentSetting()->GetDescription();
+        EXPECT_EQ(given.GetResolution(), 72);
+        EXPECT_NEAR(given.GetOutputWidth(), width, 2);
+    });
+}
+
 TEST_F(BatchJourney, ASetupGivesItsSizeAndOneWithoutLeavesATypedOne) {
     Run([&](User& user) {
         MakeScans(user);
