@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
@@ -194,7 +195,9 @@ bool CPreviewWindow::FetchReleasedShots() {
 }
 
 void CPreviewWindow::FollowNextName() {
-    if (CBusyLock::IsBusy())
+    // A longer run leaves the back alone most of the time.
+    const bool isInRun = CProgressPC::GetCurrent() && !m_isFetching;
+    if (CBusyLock::IsBusy() && !isInRun)
         m_shotNames->Follow(Companions::GetDestination());
     else
         NoteShotsBetweenKeys();

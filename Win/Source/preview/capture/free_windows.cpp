@@ -29,9 +29,6 @@ static std::vector<const CWnd*> GetFreeWindows() {
     std::vector<const CWnd*> windows{GetRemoteServerDialog(), GetWaitingMessageBox()};
     for (const ToolWindowEntry& entry : GetToolWindowTable())
         if (entry.Has(kToolWatchesWork)) windows.push_back(GetApp()->GetToolWindows().Get(entry.id));
-    // The shot may have come into a longer run, which its Stop button ends.
-    for (const CWnd* window : CWnd::GetTopLevelWindows())
-        if (dynamic_cast<const CProgressPC*>(window)) windows.push_back(window);
     return windows;
 }
 
@@ -50,23 +47,32 @@ static CWnd* FindNameField() {
     return thumbnails ? thumbnails->GetParent()->GetDlgItem(Viewer::kNewImageNameEdit) : nullptr;
 }
 
-CFreeWindows::CFreeWindows(bool isSeries) {
-    if (const CWnd* name = FindNameField(); name && isSeries) LetUserTypeAlways(*name, false);
+CNameFieldHold::CNameFieldHold(bool holds) {
+    if (const CWnd* name = FindNameField(); name && holds) LetUserTypeAlways(*name, false);
+}
+
+CNameFieldHold::~CNameFieldHold() {
+    if (const CWnd* name = FindNameField()) LetUserTypeAlways(*name);
+}
+
+CFreeWindows::CFreeWindows(bool isSeries) : m_name(isSeries) {
     s_refusedInput = CountRefusedInput();
     const CMainFrame* frame = GetApp()->GetMainFrame();
     // Not the frame itself, which has the menus.
     for (const CWnd* part : frame->GetChildren())
         m_blocks.emplace_back(part);
     const std::vector<const CWnd*> free = GetFreeWindows();
-    for (const CWnd* window : CWnd::GetTopLevelWindows())
-        if (window != frame && window->IsWindowVisible() && std::ranges::count(free, window) == 0)
-            m_blocks.emplace_back(window);
+    for (const CWnd* window : CWnd::GetTopLevelWindows()) {
+        // The shot may have come into a longer run, which its Stop button ends.
+        const bool isFree =
+            std::ranges::count(free, window) > 0 || dynamic_cast<const CProgressPC*>(window) != nullptr;
+        if (window != frame && window->IsWindowVisible() && !isFree) m_blocks.emplace_back(window);
+    }
     for (CIconViewer* viewer : {CIconViewer::GetThumbnailsViewer(), CIconViewer::GetImportViewer()})
         if (viewer) viewer->BeginLateClicks();
 }
 
 CFreeWindows::~CFreeWindows() {
-    if (const CWnd* name = FindNameField()) LetUserTypeAlways(*name);
     for (CIconViewer* viewer : {CIconViewer::GetThumbnailsViewer(), CIconViewer::GetImportViewer()})
         if (viewer) viewer->EndLateClicks();
 }
@@ -76,6 +82,8 @@ void CFreeWindows::Serve() {
     // The server answers its clients through its window, hidden or not.
     for (const CWnd* window : GetFreeWindows())
         if (WindowIsVisible(window) || window == GetRemoteServerDialog()) ServeWindow(window);
+    for (CWnd* window : CWnd::GetTopLevelWindows())
+        if (auto* run = dynamic_cast<CProgressPC*>(window)) static_cast<void>(run->CheckStopButton());
     ServeWindow(FindNameField());
     CPreviewWindow& form = *GetApp()->GetPreviewWindow();
     ServeWindow(form.GetControls().outputSize.GetHeldField());
