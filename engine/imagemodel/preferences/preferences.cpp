@@ -177,8 +177,18 @@ void CPreferences::FollowRenamedSetup(bool camera, const std::string& former, co
     for (std::size_t n = 0; n < count; ++n) {
         if (m_values.setupIsUserDefined[n] && m_values.setupNames[n] == former) m_values.setupNames[n] = name;
     }
-    CImageSetting* aside = m_setAside[camera].get();
-    if (aside && aside->GetFlags() & kIsUserSetup && aside->GetName() == former) aside->SetName(name);
+    if (CImageSetting* aside = m_setAside[camera].get()) ReplaceUserSetup(*aside, former, name, true);
+}
+
+void CPreferences::FollowDeletedSetup(bool camera, const std::string& former, const std::string& byDefault) {
+    if (CImageSetting* aside = m_setAside[camera].get()) ReplaceUserSetup(*aside, former, byDefault, false);
+}
+
+void CPreferences::ReplaceUserSetup(CImageSetting& own, const std::string& former, const std::string& name,
+                                    bool isUserSetup) {
+    if (!(own.GetFlags() & kIsUserSetup) || own.GetName() != former) return;
+    own.SetName(name);
+    own.SetFlags(isUserSetup ? kIsUserSetup : 0);
 }
 
 void CPreferences::SetDefaults() {

@@ -78,6 +78,11 @@ public:
     }
     // After the user has renamed one of the scanner's or the cameras': it is still the chosen one.
     void FollowRenamedSetup(bool camera, const std::string& former, const std::string& name);
+    // The settings that were made with a deleted one stay, as a changed default setup.
+    void FollowDeletedSetup(bool camera, const std::string& former, const std::string& byDefault);
+    // For settings that stand aside. Those with another setup keep it.
+    static void ReplaceUserSetup(CImageSetting& own, const std::string& former, const std::string& name,
+                                 bool isUserSetup);
 
     // --- Windows ---
 

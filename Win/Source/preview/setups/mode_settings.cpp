@@ -91,9 +91,9 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
         }
         preferences.SetSettingsOwner(GetOwner(camera));
     }
-    // The settings stay as the user has left them. Those of a setup that was deleted or renamed meanwhile
-    // count as a changed default one.
-    form.SelectSetupByName(preferences.GetCurrentSetup(), preferences.IsCurrentSetupUserDefined(), !isOwn);
+    // The settings stay as the user has left them, if their setup still exists.
+    form.SelectSetupByName(preferences.GetCurrentSetup(), preferences.IsCurrentSetupUserDefined(),
+                           !isOwn || !hasSetup());
     if (isOwn) return;
     // A setup's file also tells how the picture lay that it was made from.
     CImageDescription& description = *GetImageDescription();
@@ -193,10 +193,9 @@ void CModeSettings::BeginNextFilm(const CPreviewWindow& form, bool isThere) {
     if (wasForPicture && own && IsStoredInUse()) GiveBack(false, *own);
 }
 
-void CModeSettings::FollowRenamedSetup(const std::string& former, const std::string& name) {
+void CModeSettings::ReplaceUserSetup(const std::string& former, const std::string& name, bool isUserSetup) {
     const auto follow = [&](const std::unique_ptr<CImageSetting>& own) {
-        if (own && own->GetFlags() & CPreferences::kIsUserSetup && own->GetName() == former)
-            own->SetName(name);
+        if (own) CPreferences::ReplaceUserSetup(*own, former, name, isUserSetup);
     };
     follow(m_firstReplacedOwn);
     for (const auto& [id, own] : m_replacedOwn)

@@ -37,7 +37,8 @@ public:
     void OnSetupChosen(const CPreviewWindow& form, std::int32_t id, std::int32_t formerId);
     // A setup that was used for a film's stored scan was for that one alone.
     void BeginNextFilm(const CPreviewWindow& form, bool isThere = true);
-    void FollowRenamedSetup(const std::string& former, const std::string& name);
+    // One of the user's was renamed, or deleted, and another takes its place.
+    void ReplaceUserSetup(const std::string& former, const std::string& name, bool isUserSetup);
     // By Undo or Redo.
     void OnSetupRestored(const CPreviewWindow& form, std::int32_t id);
     // Whoever puts a picture upright again that was turned like the next ones means these too.

@@ -83,13 +83,18 @@ bool CSetupDraft::Rename(const std::string& name) {
     m_setups.RenameEntry(m_setupId, fileName, freeName);
     m_preferences.FollowRenamedSetup(m_setups.IsCameraList(), former, freeName);
     if (CPreviewWindow* form = GetMainPreviewWindow())
-        form->GetControls().modeSettings.FollowRenamedSetup(former, freeName);
+        form->GetControls().modeSettings.ReplaceUserSetup(former, freeName, true);
     return true;
 }
 
 bool CSetupDraft::Delete() {
     const std::int32_t deleted = m_setupId;
+    const std::string former = GetName();
     if (!m_setups.DeleteSetup(deleted)) return false;
+    const std::string byDefault = m_setups.GetSetupName(m_setups.GetDefaultSetupId());
+    m_preferences.FollowDeletedSetup(m_setups.IsCameraList(), former, byDefault);
+    if (CPreviewWindow* form = GetMainPreviewWindow())
+        form->GetControls().modeSettings.ReplaceUserSetup(former, byDefault, false);
     if (deleted == m_opened.setupId) {
         m_setupId = m_opened.setupId = m_setups.GetDefaultSetupId();
         return true;
