@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
@@ -58,6 +59,19 @@ bool HasFolderWithDisk(const CString& folder) {
     CMountPoints known;
     if (isMounted) known.Set(path, true);
     return isMounted || !known.Has(path);
+}
+
+bool HasScratchpadLostDisk() {
+    constexpr int drive = 3;
+    CMountPoints known;
+    for (CString path = WithoutEnd(GetScratchpadFolder()); path.GetLength() > drive;
+         path = WithoutEnd(GetPathFolder(path))) {
+        const bool isMounted = IsMountPoint(path);
+        const bool isLost = !isMounted && known.Has(path);
+        known.Set(path, isMounted);
+        if (isMounted || isLost) return isLost;
+    }
+    return false;
 }
 
 void ForgetDiskOfFolder(const CString& folder) {

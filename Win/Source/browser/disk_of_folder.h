@@ -7,6 +7,9 @@
 // False when there is no such folder, or when a disk had been mounted in it that is gone. Remembered between
 // runs.
 bool HasFolderWithDisk(const CString& folder);
+// The Scratchpad is always there. True once when the disk that it was on, or a folder around it, has gone
+// since the last call, perhaps in another session.
+bool HasScratchpadLostDisk();
 // For a user who means the folder itself.
 void ForgetDiskOfFolder(const CString& folder);
 // Asks the user about a folder whose disk isn't there. False when another one is to be chosen.

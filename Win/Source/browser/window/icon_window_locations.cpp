@@ -77,6 +77,15 @@ void TellOfLostFolder(const CString& lost, const CString& next) {
     ShowMessageBox(FormatCString("%s\n%s\n\n%s\n%s", reason, lost, way, next));
 }
 
+// That one is made anew wherever it belongs, also in the empty folder of a disk that has gone.
+static void TellOfOtherDisk(const CString& folder) {
+    if (GetRemoteServerDialog()->IsServerRunning()) return;
+    const CNoticesForLater notices(ShowNoticesSoon);
+    ShowMessageBox(FormatCString(
+        "%s\n%s\n\n%s", "The folder for new pictures is on another disk now:", HostPath(folder).c_str(),
+        "Those that were taken before are on the former one."));
+}
+
 CString CIconWindow::GetCurrentFolder() const {
     return GetIconViewer() ? JoinFolder(m_viewer->GetLocation().GetFullPath()) : CString();
 }
@@ -89,6 +98,8 @@ void CIconWindow::GoToStartFolder() {
     const CString folder = isThere ? stored : MakeScratchFolder();
     if (!stored.IsEmpty() && stored != folder) TellOfLostFolder(stored, folder);
     m_viewer->GoToLocation(ToFolderSpec(folder));
+    const bool isOnOtherDisk = HasScratchpadLostDisk();
+    if (isOnOtherDisk && folder == JoinFolder(GetScratchpadFolder())) TellOfOtherDisk(folder);
 }
 
 void CIconWindow::FillLocationCombo() {
@@ -270,6 +281,7 @@ void CIconWindow::OnStorageChanged() {
         if (exists && former.first == lost && former.second != now.volume) {
             ForgetThumbnails(*GetThumbnailHandler());
             SwitchToFolder(lost, true);
+            if (lost == JoinFolder(GetScratchpadFolder())) TellOfOtherDisk(lost);
         }
         if (exists) m_viewer->RestoreLostWatch();
         return;
