@@ -6,6 +6,7 @@
 #include <fstream>
 #include <thread>
 
+#include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
@@ -436,9 +437,12 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         user.ExpectBox("take the approval away", IDNO);
         user.Click(approve);
         EXPECT_EQ(getApproved(), "bcd");
+        ClickIcon(user, 0);
+        takeShot(10, [] { QTest::keyClick(QApplication::focusWidget(), Qt::Key_A, Qt::ControlModifier); });
+        EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 10);
         // By the menu's shortcut, too, of which the program may have been told the first key only.
         ClickIcon(user, 0);
-        takeShot(10, [] {
+        takeShot(11, [] {
             HeldKeys keys{};
             keys[VK_CONTROL] = true;
             SetHeldKeys(keys);
@@ -451,19 +455,19 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         // The next key is for the picture that was clicked, and not for the name.
         user.Click(user.Control(Browser(), Viewer::kNewImageNameEdit));
         const CString name = user.Control(Browser(), Viewer::kNewImageNameEdit).GetWindowText();
-        takeShot(11, [&] {
+        takeShot(12, [&] {
             clickIconInVain(1);
             pressInVain(Qt::Key_Delete);
         });
         EXPECT_EQ(CWnd::GetFocus(), Browser().GetIconViewer());
         EXPECT_EQ(user.Control(Browser(), Viewer::kNewImageNameEdit).GetWindowText(), name);
         // A name that is scanned with the keyboard there has no commands in it.
-        takeShot(12, [&] { QTest::keyClicks(QApplication::focusWidget(), "Tina"); });
+        takeShot(13, [&] { QTest::keyClicks(QApplication::focusWidget(), "Tina"); });
         EXPECT_EQ(getApproved(), "bcd");
         // A shot within a longer run leaves the run's Stop button to the user.
         std::optional<CProgressPC> run;
         user.Do([&] { run.emplace().Start(100, "Modifying images"); });
-        takeShot(13, [&] {
+        takeShot(14, [&] {
             const CWnd& stop = *run->GetDlgItem(IDCANCEL);
             clickInVain(stop, stop.GetClientRect().CenterPoint());
         });
@@ -482,7 +486,7 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         user.WaitUntil([] { return Listed().empty(); });
         EXPECT_EQ(user.Control(Browser(), Viewer::kNewImageNameEdit).GetWindowText(), "Image");
         ChooseFolder(user, folder);
-        EXPECT_EQ(Listed().size(), 14u);
+        EXPECT_EQ(Listed().size(), 15u);
     });
 }
 
@@ -504,6 +508,24 @@ TEST_F(BrowserJourney, PicturesAreApprovedInImportWhileOthersAreTaken) {
             approved += viewer.GetThumbnailHandler()->GetImage(index)->IsApproved() ? 'x' : '-';
         EXPECT_EQ(approved, "x-x");
     });
+}
+
+TEST_F(BrowserJourney, TheUserIsToldWhenTheDiskOfTheScratchpadIsGone) {
+    const std::filesystem::path disk = "/dev/shm/lumivista-" + std::to_string(getpid());
+    std::filesystem::create_directory(disk);
+    Run([&](User&) { std::ofstream(HostInHome("path")) << HostPath(GetScratchpadFolder()); });
+    std::string scratchpad;
+    std::getline(std::ifstream(HostInHome("path")), scratchpad);
+    // With a separator at its end.
+    const std::filesystem::path pictures = std::filesystem::path(scratchpad).parent_path().parent_path();
+    std::filesystem::remove_all(pictures);
+    std::filesystem::create_directory_symlink(disk, pictures);
+    Run([](User&) {});
+    std::filesystem::remove(pictures);
+    std::filesystem::create_directory(pictures);
+    m_beforeStart = [](User& user) { user.ExpectBox("on another disk now"); };
+    Run([](User&) {});
+    std::filesystem::remove_all(disk);
 }
 
 TEST_F(BrowserJourney, AClickIsForThePictureThatIsSeenThere) {

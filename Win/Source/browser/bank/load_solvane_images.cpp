@@ -7,6 +7,7 @@
 #include "common/clock.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/dialogs/data_exchange.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -60,6 +61,8 @@ bool CLoadSolvaneImages::OnInitDialog() {
     const bool result = CThemeDialog::OnInitDialog();
     DlgItemEnable(this, kNameEdit, m_bChangeName);
     DlgItemEnable(this, kNumberEdit, m_bRenumber);
+    // Also while a shot comes in.
+    LetUserTypeAlways(*GetDlgItem(kNameEdit));
     return result;
 }
 

@@ -104,6 +104,7 @@ public:
     void NoteLateClick(UINT flags, CPoint point);
     // These are false outside of a shot.
     bool NoteLateApproval();
+    bool NoteLateSelectAll();
     // An arrow, Home or End.
     bool NoteLateKey(UINT key);
     // A capture has come in the middle of the user's work, or a click or a key was refused, so the selection
@@ -341,6 +342,7 @@ private:
             CFileSpec file = {};
             UINT flags = 0;
             bool approves = false;
+            bool selectsAll = false;
         };
         std::vector<CFileSpec> selection;
         std::vector<Click> clicks;

@@ -276,6 +276,13 @@ bool CIconViewer::NoteLateApproval() {
     return true;
 }
 
+bool CIconViewer::NoteLateSelectAll() {
+    if (!m_lateClicks || IsModalDialogOpen()) return false;
+    if (m_lateClicks->clicks.empty()) m_lateClicks->selection = CopySelectedFiles();
+    m_lateClicks->clicks.push_back({.selectsAll = true});
+    return true;
+}
+
 LRESULT CIconViewer::OnLateClicks(WPARAM, LPARAM) {
     const std::optional<LateClicks> late = std::exchange(m_lateClicks, {});
     GetParent()->PostMessage(Viewer::kMessageLateLocation);
@@ -284,7 +291,11 @@ LRESULT CIconViewer::OnLateClicks(WPARAM, LPARAM) {
     SelectFiles(late->selection);
     m_bSelectionInDoubt = false;
     m_RefusedInput = CountRefusedInput();
-    for (const auto& [file, flags, approves] : late->clicks) {
+    for (const auto& [file, flags, approves, selectsAll] : late->clicks) {
+        if (selectsAll) {
+            SelectAll();
+            continue;
+        }
         if (approves) {
             if (CountSelected() > 0) ApproveSelected();
             continue;

@@ -383,6 +383,7 @@ bool CIconWindow::OnRefusedKey(const CWnd& focus, UINT key) {
     if (NoteLateLocation(key)) return true;
     if (&focus != m_viewer.get() || IsWithinText(key)) return false;
     if (key == 'A' && IsControlKeyDown() == IsShiftKeyDown()) return m_viewer->NoteLateApproval();
+    if (key == 'A' && IsControlKeyDown()) return m_viewer->NoteLateSelectAll();
     const bool isMove = key >= VK_END && key <= VK_DOWN;
     return isMove && !IsControlKeyDown() && !IsShiftKeyDown() && m_viewer->NoteLateKey(key);
 }

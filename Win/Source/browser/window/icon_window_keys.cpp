@@ -41,8 +41,12 @@ bool CIconWindow::HandleLocationKey(UINT key) {
     using Kind = CLocationComboBox::Kind;
     if (!IsControlKeyDown()) return false;
     if (NoteLateLocation(key)) return true;
-    if (IsAltKeyDown())
-        return key >= '1' && key <= '9' && SelectLocation(Kind::Favourite, static_cast<int>(key - '0'));
+    if (IsAltKeyDown()) {
+        const bool isFavourite = key >= '1' && key <= '9';
+        if (isFavourite) SelectLocation(Kind::Favourite, static_cast<int>(key - '0'));
+        // Without such a favourite a field would take the digit in the place of its text.
+        return isFavourite;
+    }
     if (key == VK_NUMPAD9 || (key == '8' && IsShiftKeyDown())) {
         CToolButtons::RunCommand(IsShiftKeyDown() ? ToolButton::Import : ToolButton::Thumbnails);
         return true;

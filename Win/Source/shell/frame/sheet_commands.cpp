@@ -192,9 +192,11 @@ void CMainFrame::RunSetupSheet(CPreviewWindow& form) {
         const ScopedValue open(m_pSetupSheet, &sheet);
         const CToolWindowsLock toolWindows;
         const CDeviceNoticeLock notices;
-        // Shots are fetched meanwhile: a back has room for a few only. But they would bring the cameras'
-        // setups in the place of those for film.
-        if (form.IsCameraMode() && form.UseCameraSetups()) command.reset();
+        // Shots are fetched meanwhile: a back has room for a few only. But beside a film scan or an opened
+        // TIFF file they would bring the cameras' setups in the place of those shown here, and get that
+        // one's.
+        const bool isForCaptures = form.UseCameraSetups() && !form.IsOpenedTiffShown();
+        if (form.IsCameraMode() && isForCaptures) command.reset();
         result = DoModalWithAppDisabled(&sheet);
     }
     if (IsAppQuitting()) return;
