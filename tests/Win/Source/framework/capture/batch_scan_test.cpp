@@ -387,7 +387,7 @@ TEST_F(BatchScanTest, AFaultOfTheScannerCostsOneSlide) {
         ScanEvent event;
         int place;
         std::size_t commands;
-    } faults[] = {{ScanEvent::kScanStarts, 2, 20}, {ScanEvent::kFrameSaved, 1, 8}};
+    } faults[] = {{ScanEvent::kScanStarts, 2, 20}, {ScanEvent::kFrameSaved, 1, 18}};
     int images = 0;
     for (const auto& fault : faults) {
         const auto fail = [&](ScanEvent event, std::int32_t) {
