@@ -318,6 +318,8 @@ static struct {
 } s_clickedField;
 
 void LetUserTypeIn(const NativeWindow& field) {
+    // That one waits for an answer.
+    if (GetModalDialog()) return;
     const HWND window = CWnd::FromHandle(field.m_handle)->GetTopLevelParent()->m_hWnd;
     s_clickedField = {window, GetTickCount64()};
     if (!NativeWindow::Find(window)->m_widget->isActiveWindow()) ActivateNativeWindow(window);

@@ -235,7 +235,7 @@ void ForgetAllWindows();
 // program, whose text would go into the window.
 void ActivateNativeWindow(HWND window);
 // The user has clicked into a field that always takes text: its window keeps the keyboard, though it takes no
-// other input.
+// other input. Not beside a modal dialog.
 void LetUserTypeIn(const NativeWindow& field);
 // Null while the user works in another program.
 HWND GetActiveWindowHandle();
