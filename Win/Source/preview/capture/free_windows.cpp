@@ -47,12 +47,14 @@ static CWnd* FindNameField() {
     return thumbnails ? thumbnails->GetParent()->GetDlgItem(Viewer::kNewImageNameEdit) : nullptr;
 }
 
-CNameFieldHold::CNameFieldHold(bool holds) {
-    if (const CWnd* name = FindNameField(); name && holds) LetUserTypeAlways(*name, false);
+CNameFieldHold::CNameFieldHold(bool holds) : m_holds(holds) {
+    if (holds) ++s_holds;
+    if (const CWnd* name = FindNameField(); name && s_holds > 0) LetUserTypeAlways(*name, false);
 }
 
 CNameFieldHold::~CNameFieldHold() {
-    if (const CWnd* name = FindNameField()) LetUserTypeAlways(*name);
+    if (m_holds) --s_holds;
+    if (const CWnd* name = FindNameField(); name && s_holds == 0) LetUserTypeAlways(*name);
 }
 
 CFreeWindows::CFreeWindows(bool isSeries) : m_name(isSeries) {

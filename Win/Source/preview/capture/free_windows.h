@@ -14,6 +14,10 @@ public:
     ~CNameFieldHold();
     CNameFieldHold(const CNameFieldHold&) = delete;
     CNameFieldHold& operator=(const CNameFieldHold&) = delete;
+
+private:
+    const bool m_holds;
+    static inline int s_holds = 0;
 };
 
 // A camera may wait a minute for the flash. Meanwhile the user goes on with the windows that leave the
