@@ -383,7 +383,7 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         };
         const auto takeShot = [&](std::size_t count, const std::function<void()>& meanwhile) {
             back->PressShutter();
-            user.WaitUntil(&CBusyLock::IsBusy);
+            user.WaitUntil([] { return Browser().GetIconViewer()->IsInShot(); });
             meanwhile();
             user.WaitUntil([&] { return Listed().size() == count && !CBusyLock::IsBusy(); });
             user.WaitUntilIdle();

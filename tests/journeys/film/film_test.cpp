@@ -46,6 +46,17 @@ protected:
         });
     }
 
+    // Four slides, to be scanned into raw files. The function counts these.
+    std::function<std::ptrdiff_t()> PrepareStrip() const {
+        std::filesystem::create_directory(HostInHome("roll"));
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        m_scanner->Load(Holder::Strip24x36x4, Film::Slide);
+        return [folder = HostInHome("roll")] {
+            return std::distance(std::filesystem::directory_iterator(folder), {});
+        };
+    }
+
     // In centimetres.
     FilmPoint ToFrame(ScenePoint point) const {
         const CImageDescription& description = *GetImageDescription();
@@ -808,13 +819,7 @@ TEST_F(FilmJourney, ALargeOriginalBetweenTwoFilmsLeavesTheirSize) {
 
 TEST_F(FilmJourney, AFilmThatIsTakenOutEndsAScanIntoRawFiles) {
     Run([&](User& user) {
-        std::filesystem::create_directory(HostInHome("roll"));
-        Flow().GetPreferences().SetQvxDPIResize(12);
-        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
-        const auto countFiles = [this] {
-            return std::distance(std::filesystem::directory_iterator(HostInHome("roll")), {});
-        };
-        m_scanner->Load(Holder::Strip24x36x4, Film::Slide);
+        const auto countFiles = PrepareStrip();
         m_scanner->SetAnswerFilter([&](auto&&...) {
             if (m_scanner->IsScanning() && countFiles() > 0) m_scanner->Load(Holder::None, Film::Slide);
         });
@@ -828,13 +833,7 @@ TEST_F(FilmJourney, AFilmThatIsTakenOutEndsAScanIntoRawFiles) {
 
 TEST_F(FilmJourney, StopBetweenTwoFramesEndsAScanIntoRawFiles) {
     Run([&](User& user) {
-        std::filesystem::create_directory(HostInHome("roll"));
-        Flow().GetPreferences().SetQvxDPIResize(12);
-        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
-        const auto countFiles = [this] {
-            return std::distance(std::filesystem::directory_iterator(HostInHome("roll")), {});
-        };
-        m_scanner->Load(Holder::Strip24x36x4, Film::Slide);
+        const auto countFiles = PrepareStrip();
         m_scanner->SetAnswerFilter([&, isPressed = false](auto&&...) mutable {
             const bool isBetween = countFiles() == 1 && !m_scanner->IsScanning();
             if (isBetween && !std::exchange(isPressed, true))
