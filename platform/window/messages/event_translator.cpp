@@ -507,7 +507,6 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     // The click waits, and what is typed after it is meant for this field.
     if (target && target->m_takesInputAlways && IsPress(*event) && MessageQueue::Get().IsCollecting())
         receiver->setFocus(Qt::MouseFocusReason);
-    if (target && target->m_takesInputAlways && IsPress(*event)) LetUserTypeIn(*target);
     if (!target) {
         event->accept();
         return true;

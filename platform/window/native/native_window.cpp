@@ -312,34 +312,14 @@ static HWND FindAwaitedWindow(const NativeWindow* disabled) {
     return nullptr;
 }
 
-static struct {
-    HWND window;
-    std::uint64_t time;
-} s_clickedField;
-
-void LetUserTypeIn(const NativeWindow& field) {
-    // That one waits for an answer.
-    if (GetModalDialog()) return;
-    const HWND window = CWnd::FromHandle(field.m_handle)->GetTopLevelParent()->m_hWnd;
-    s_clickedField = {window, GetTickCount64()};
-    if (!NativeWindow::Find(window)->m_widget->isActiveWindow()) ActivateNativeWindow(window);
-}
-
-static bool HasClickedField(HWND window) {
-    constexpr std::uint64_t longestActivation = 1000;
-    return s_clickedField.window == window && GetTickCount64() - s_clickedField.time < longestActivation;
-}
-
 // The user clicked a window that takes no input. False when there is none to activate in its place.
 bool NativeWindow::ActivateInstead() {
-    if (HasClickedField(m_handle) || !FindAwaitedWindow(this)) return false;
+    if (!FindAwaitedWindow(this)) return false;
     // By then its work may have ended, or have opened a window of its own.
     const auto settle = [handle = m_handle] {
         NativeWindow* window = Find(handle);
         if (!window || !window->m_widget->isActiveWindow()) return;
-        // The click itself comes after the activation.
-        const bool isMeant = window->m_enabled || HasClickedField(handle);
-        const HWND awaited = isMeant ? nullptr : FindAwaitedWindow(window);
+        const HWND awaited = window->m_enabled ? nullptr : FindAwaitedWindow(window);
         awaited ? ActivateNativeWindow(awaited) : window->ActivationChanged(true);
     };
     QMetaObject::invokeMethod(qApp, settle, Qt::QueuedConnection);

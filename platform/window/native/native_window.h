@@ -234,9 +234,6 @@ void ForgetAllWindows();
 // Brings a top-level window to the front and makes it the active one, unless the user works in another
 // program, whose text would go into the window.
 void ActivateNativeWindow(HWND window);
-// The user has clicked into a field that always takes text: its window keeps the keyboard, though it takes no
-// other input. Not beside a modal dialog.
-void LetUserTypeIn(const NativeWindow& field);
 // Null while the user works in another program.
 HWND GetActiveWindowHandle();
 // Front to back, hidden ones too.

@@ -464,10 +464,12 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         // A name that is scanned with the keyboard there has no commands in it.
         takeShot(13, [&] { QTest::keyClicks(QApplication::focusWidget(), "Tina"); });
         EXPECT_EQ(getApproved(), "bcd");
-        // A shot within a longer run leaves the run's Stop button to the user.
+        // A shot within a longer run leaves the run's Stop button to the user, also after Return.
         std::optional<CProgressPC> run;
         user.Do([&] { run.emplace().Start(100, "Modifying images"); });
-        takeShot(14, [&] {
+        takeShot(14, [&] { pressInVain(Qt::Key_Return); });
+        EXPECT_TRUE(run->IsWindowVisible());
+        takeShot(15, [&] {
             const CWnd& stop = *run->GetDlgItem(IDCANCEL);
             clickInVain(stop, stop.GetClientRect().CenterPoint());
         });
@@ -486,7 +488,7 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         user.WaitUntil([] { return Listed().empty(); });
         EXPECT_EQ(user.Control(Browser(), Viewer::kNewImageNameEdit).GetWindowText(), "Image");
         ChooseFolder(user, folder);
-        EXPECT_EQ(Listed().size(), 15u);
+        EXPECT_EQ(Listed().size(), 16u);
     });
 }
 

@@ -39,9 +39,7 @@ bool CDlgInfo::Create() {
 void CDlgInfo::Show(bool showStopButton, bool showProgress) {
     const CWnd* mainWindow = AfxGetMainWnd();
     // The user may be writing in another program meanwhile.
-    const CWnd* active = GetActiveWindow();
-    const bool isElsewhere =
-        active ? IsWindowVisible() && active != this : mainWindow && mainWindow->IsWindowVisible();
+    const bool isElsewhere = !GetActiveWindow() && mainWindow && mainWindow->IsWindowVisible();
     if (!IsWindowVisible()) {
         const CWnd* focus = GetFocus();
         m_formerFocus = focus ? focus->m_hWnd : nullptr;

@@ -38,6 +38,8 @@ protected:
     void DoDataExchange(CDataExchange* exchange) override;
     bool OnInitDialog() override;
     void OnCancel() override;
+    // By Return: the work would go on unseen.
+    void OnOK() override {}
     void OnDestroy() override;
 
     // Gives the main windows back and takes the input from this one, unless the application quits.

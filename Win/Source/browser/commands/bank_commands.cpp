@@ -8,7 +8,6 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/controls/dialog_items.h"
-#include "Win/Source/preview/capture/free_windows.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
@@ -58,8 +57,6 @@ bool CThumbnailHandlerPC::Transfer(const TransferOptions& options, CWnd* parent)
     const CNoticesForLater notices(ShowNoticesSoon);
     try {
         const CWaitCursor wait;
-        // The back is busy handing them over, and can't tell which shots came before the next name.
-        const CNameFieldHold name;
         CProgressPC progress(-1, ForwardBatchScanPosition, parent);
         transferred = TransferFromImageBank(options, progress);
         progress.End();

@@ -5,7 +5,6 @@
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
-#include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
@@ -195,9 +194,7 @@ bool CPreviewWindow::FetchReleasedShots() {
 }
 
 void CPreviewWindow::FollowNextName() {
-    // A longer run leaves the back alone most of the time.
-    const bool isInRun = CProgressPC::GetCurrent() && !m_isFetching;
-    if (CBusyLock::IsBusy() && !isInRun)
+    if (CBusyLock::IsBusy())
         m_shotNames->Follow(Companions::GetDestination());
     else
         NoteShotsBetweenKeys();

@@ -47,17 +47,8 @@ static CWnd* FindNameField() {
     return thumbnails ? thumbnails->GetParent()->GetDlgItem(Viewer::kNewImageNameEdit) : nullptr;
 }
 
-CNameFieldHold::CNameFieldHold(bool holds) : m_holds(holds) {
-    if (holds) ++s_holds;
-    if (const CWnd* name = FindNameField(); name && s_holds > 0) LetUserTypeAlways(*name, false);
-}
-
-CNameFieldHold::~CNameFieldHold() {
-    if (m_holds) --s_holds;
-    if (const CWnd* name = FindNameField(); name && s_holds == 0) LetUserTypeAlways(*name);
-}
-
-CFreeWindows::CFreeWindows(bool isSeries) : m_name(isSeries) {
+CFreeWindows::CFreeWindows(bool isSeries) {
+    if (const CWnd* name = FindNameField(); name && isSeries) LetUserTypeAlways(*name, false);
     s_refusedInput = CountRefusedInput();
     const CMainFrame* frame = GetApp()->GetMainFrame();
     // Not the frame itself, which has the menus.
@@ -75,6 +66,7 @@ CFreeWindows::CFreeWindows(bool isSeries) : m_name(isSeries) {
 }
 
 CFreeWindows::~CFreeWindows() {
+    if (const CWnd* name = FindNameField()) LetUserTypeAlways(*name);
     for (CIconViewer* viewer : {CIconViewer::GetThumbnailsViewer(), CIconViewer::GetImportViewer()})
         if (viewer) viewer->EndLateClicks();
 }

@@ -15,7 +15,6 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
-#include "Win/Source/preview/capture/free_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/dialogs/small_questions.h"
@@ -175,7 +174,6 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
     if (!IsRemoteRequestRunning()) notices.emplace(CNoticesForLater::Show);
     std::string errors;
     {
-        const CNameFieldHold name;
         const CFormStateScope scanning(*this, kStateScanningToRawFiles);
         ScanStatus status = ScanStatus::kOK;
         // Each frame gets settings of its own.
