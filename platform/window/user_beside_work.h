@@ -13,9 +13,11 @@ void ServeWindow(const CWnd* window, UINT first = 0, UINT last = 0);
 // For a field that only waits to be read: the user can type there while the window around it is blocked.
 void LetUserTypeAlways(const CWnd& field, bool always = true);
 
-// A window that comes up may do so in the midst of a text. What is typed there is still meant for that field,
-// which then refuses the rest: alone it would be another text.
+// A window that comes up may do so in the midst of a text. What is typed there is still meant for that field:
+// one that always takes text gets it, others refuse the rest, which alone would be another text.
 void KeepTextFrom(const CWnd& window, HWND field);
+// That field, or another one that always takes text and that the user was just clicking into.
+HWND GetKeptField(const CWnd& window);
 
 // False while another program has the keyboard.
 bool HasKeyboard();

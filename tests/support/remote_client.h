@@ -29,14 +29,20 @@ public:
     RemoteClient(const RemoteClient&) = delete;
     RemoteClient& operator=(const RemoteClient&) = delete;
 
+    // Below those that the system gives to clients, as one may take it before the server starts.
     static std::uint16_t FindFreePort() {
-        const int probe = socket(AF_INET, SOCK_STREAM, 0);
-        sockaddr_in address = MakeAddress("127.0.0.1", 0);
-        socklen_t size = sizeof address;
-        if (bind(probe, reinterpret_cast<sockaddr*>(&address), size) == 0)
-            getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size);
-        close(probe);
-        return ntohs(address.sin_port);
+        static int next = getpid();
+        constexpr int first = 10000, count = 20000, on = 1;
+        for (int tries = 0; tries < count; ++tries) {
+            const auto port = static_cast<std::uint16_t>(first + next++ % count);
+            const sockaddr_in address = MakeAddress("127.0.0.1", port);
+            const int probe = socket(AF_INET, SOCK_STREAM, 0);
+            setsockopt(probe, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+            const bool isFree = bind(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+            close(probe);
+            if (isFree) return port;
+        }
+        throw std::runtime_error("No port is free");
     }
 
     void SendBytes(const std::vector<std::uint8_t>& bytes) const {

@@ -275,6 +275,8 @@ public:
     // Both return the state that the file has afterwards.
     bool SetApproved(bool approved);
     bool ToggleApproved();
+    // For what was shown when its key fell into a shot, which then took its place.
+    void ApproveLate();
     void SetImageTitle(const CString& text) { SetMainWindowTitle(text); }
 
     // --- Editing (edit_commands.cpp) ---
@@ -294,6 +296,7 @@ public:
 
     void OnInitialUpdate() override;
     bool PreTranslateMessage(MSG* message) override;
+    bool OnRefusedKey(const CWnd& focus, UINT key) override;
     CFormControls& GetControls() const { return *m_pControls; }
     // Start-up hands it over; the form adds the crop tool and the neutralization picker.
     void SetToolManager(std::unique_ptr<CToolManager> manager);
@@ -571,6 +574,11 @@ private:
     // Beside the description's capture type, see ChooseCaptureType.
     bool m_bTemporaryCapture = false;
     bool m_bOperationRunning = false;
+    // The form's own, after a shot.
+    static constexpr UINT kMessageLateApprovals = 8940;
+    // Stored, and about to lose its place on the screen; empty outside of a shot.
+    CFileSpec m_pictureBeforeShot;
+    std::vector<CFileSpec> m_lateApprovals;
     // A run has ended whose user may be writing in another program by now.
     bool m_isRunShown = false;
     bool m_bServiceCommandRunning = false;

@@ -8,6 +8,7 @@
 
 #include "common/scoped_value.h"
 #include "engine/camera/camera.h"
+#include "engine/capture/browser/kept_approvals.h"
 #include "engine/capture/browser/late_progress.h"
 #include "engine/capture/browser/rename_order.h"
 #include "engine/capture/browser/suspended_flow.h"
@@ -681,6 +682,7 @@ void CThumbnailHandler::ApproveFiles(std::span<const CFileSpec> files, bool appr
         InvalidateIcon(files[i]);
         m_pCaptureFlow->NotifyIfCurrent(files[i]);
     }
+    m_keptApprovals->Store();
 }
 
 std::int32_t CThumbnailHandler::ToggleApproval() {

@@ -8,28 +8,17 @@
 #include <tuple>
 #include <utility>
 
+#include "engine/capture/browser/kept_approvals.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/export/back_image_exporter.h"
 #include "engine/capture/flow/capture_flow.h"
-#include "engine/foundation/texts/string_printf.h"
 #include "engine/foundation/texts/text_helpers.h"
 #include "engine/pipeline/view/image_cache.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 
-namespace {
-
-// A back may begin its numbers anew, so the date counts too.
-std::string MakeApprovalKey(const CRawImageFile& image) {
-    const CDateTime date = image.GetCaptureDate();
-    return StringPrintf("%s %llu %d-%d-%d %d:%d:%d", image.GetFileSpec().GetFullPath().c_str(),
-                        static_cast<unsigned long long>(image.GetCaptureIdentity()), date.GetYear(),
-                        date.GetMonth(), date.GetDay(), date.GetHour(), date.GetMinute(), date.GetSecond());
-}
-
-}  // namespace
-
-CThumbnailHandler::CThumbnailHandler() : m_pJobOptions(std::make_unique<CThumbnailJobOptions>()) {}
+CThumbnailHandler::CThumbnailHandler()
+    : m_keptApprovals(CKeptApprovals::GetShared()), m_pJobOptions(std::make_unique<CThumbnailJobOptions>()) {}
 
 CThumbnailHandler::~CThumbnailHandler() {
     if (m_pCache) gThumbnailCache = nullptr;
@@ -173,14 +162,11 @@ void CThumbnailHandler::AddImage(std::unique_ptr<CRawImageFile> image) {
 void CThumbnailHandler::NoteApproved(CRawImageFile& image, bool approved) {
     image.NoteApproved(approved);
     if (image.GetFileKind() == RawFileKind::kOwn) return;
-    if (approved)
-        m_approvedOfBacks.insert(MakeApprovalKey(image));
-    else
-        m_approvedOfBacks.erase(MakeApprovalKey(image));
+    m_keptApprovals->Set(image, approved);
 }
 
 void CThumbnailHandler::RecallApproval(CRawImageFile& image) const {
-    if (m_approvedOfBacks.contains(MakeApprovalKey(image))) image.NoteApproved(true);
+    if (m_keptApprovals->Contains(image)) image.NoteApproved(true);
 }
 
 void CThumbnailHandler::ListIfVisible(CRawImageFile& image) {

@@ -14,7 +14,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -28,6 +27,7 @@ class CCamera;
 class CCaptureFlow;
 class CExportJob;
 class CImageCache;
+class CKeptApprovals;
 class CNeutralization;
 class CProgress;
 class CRawImageFile;
@@ -399,8 +399,8 @@ private:
     std::deque<CRawImageFile*> m_WorkList;
     std::deque<CFileSpec> m_PendingFiles;
     std::vector<CFileSpec> m_takenNames;
-    // Neither a back nor its own files keep an approval; the list is made anew at each change of the folder.
-    std::set<std::string> m_approvedOfBacks;
+    // The list is made anew at each change of the folder.
+    const std::shared_ptr<CKeptApprovals> m_keptApprovals;
     std::int32_t m_CurrentIndex = kNoImage;
     SortKey m_SortKey = SortKey::kName;
     bool m_bSortDescending = false;

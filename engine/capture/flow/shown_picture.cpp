@@ -163,6 +163,8 @@ bool CCaptureFlow::ShownPicture::StoreAllChanges() {
     if (!changed) return true;
     if (!IsInFile() || !Write(std::bind_front(&ShownPicture::MakeChangedSetting, this))) return false;
     m_settings = std::move(changed);
+    // The picture has it now.
+    if (std::exchange(m_setupForNext, nullptr)) m_isSetupOfPicture = true;
     if (const auto left = FindLeft(); left != m_left.end()) m_left.erase(left);
     return true;
 }
@@ -191,9 +193,7 @@ void CCaptureFlow::ShownPicture::DropChanges() {
 void CCaptureFlow::ShownPicture::NoteWorkBeforeSetup() {
     if (!HasChanges() || HasOnlySetupForNext()) return;
     // It is this picture's, whatever the setup will be for.
-    const bool isStored = m_isFilmScan && StoreAllChanges();
-    if (!isStored) KeepSetup();
-    m_setupForNext.reset();
+    if (!m_isFilmScan || !StoreAllChanges()) KeepSetup();
 }
 
 void CCaptureFlow::ShownPicture::KeepSetup() {

@@ -75,6 +75,8 @@ std::optional<RefusedMove> s_refusedMove;
 struct Interruption {
     HWND window;
     HWND field;
+    // When it came up, then of the last key that went on to the field.
+    std::uint64_t time;
 };
 std::optional<Interruption> s_interruption;
 
@@ -150,6 +152,26 @@ void NoteInterruptedText(const NativeWindow& window, const QKeyEvent& key, bool 
     s_refusedMove = {field->m_handle, TopLevelOf(*field), GetTickCount64()};
 }
 
+// The window could not be noticed before the user began, or else the user is still at it.
+bool IsNewInterruption() {
+    constexpr std::uint64_t longestPause = 1500;
+    return s_interruption && GetTickCount64() - s_interruption->time <= longestPause;
+}
+
+// The field, if it always takes text.
+NativeWindow* FieldOfInterruptedText(const NativeWindow& window) {
+    if (!IsNewInterruption() || s_interruption->window != TopLevelOf(window)) return nullptr;
+    NativeWindow* field = NativeWindow::Find(s_interruption->field);
+    if (!field || !field->m_takesInputAlways || !field->m_enabled) return nullptr;
+    s_interruption->time = GetTickCount64();
+    return field;
+}
+
+QWidget* InnerWidget(const NativeWindow& window) {
+    QWidget* inner = window.m_widget->focusProxy();
+    return inner ? inner : window.m_widget;
+}
+
 bool IsRestOfRefusedText(const NativeWindow& window) {
     constexpr std::uint64_t longestPause = 1500;
     const std::uint64_t now = GetTickCount64();
@@ -223,7 +245,8 @@ bool IsTyping(const QEvent& press) {
 }
 
 void NoteHeldKeys(const QInputEvent& event) {
-    if (IsPress(event)) s_lastPress = {GetTickCount64(), IsTyping(event)};
+    if (IsPress(event))
+        s_lastPress = {GetTickCount64() - GetDelayOfInput(event.timestamp()), IsTyping(event)};
     if (event.type() == QEvent::MouseButtonRelease && s_lastPress) s_lastPress->time = GetTickCount64();
     const Qt::KeyboardModifiers modifiers = event.modifiers();
     s_newestKeys[VK_SHIFT] = modifiers.testFlag(Qt::ShiftModifier);
@@ -505,8 +528,11 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     }
     if (target == window && IsPress(*event)) s_refusedMove.reset();
     // The click waits, and what is typed after it is meant for this field.
-    if (target && target->m_takesInputAlways && IsPress(*event) && MessageQueue::Get().IsCollecting())
+    if (target && target->m_takesInputAlways && IsPress(*event) && MessageQueue::Get().IsCollecting()) {
         receiver->setFocus(Qt::MouseFocusReason);
+        if (IsNewInterruption())
+            s_interruption = {s_interruption->window, target->m_handle, GetTickCount64()};
+    }
     if (!target) {
         event->accept();
         return true;
@@ -588,6 +614,17 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     if (down && WasPressedElsewhere(*event, *window)) {
         event->accept();
         return true;
+    }
+    const bool isCommand = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier);
+    if (down && !isCommand && !IsModifier(event->key()) && event->key() != Qt::Key_Escape) {
+        if (const NativeWindow* field = FieldOfInterruptedText(*window)) {
+            event->accept();
+            if (event->type() != QEvent::KeyPress) return true;
+            const bool endsText = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+            s_lastPress = {GetTickCount64(), !endsText};
+            HandOver(KeyMessage(field->m_handle, *event), InnerWidget(*field), event);
+            return true;
+        }
     }
     const bool isText = down && IsTyping(*event);
     const bool isTaken = EnabledWindow(window) == window || (isText && IsRestOfAcceptedText(*window));
@@ -686,6 +723,10 @@ void EventTranslator::HandOverComposed(std::uint64_t latest) {
         if (receiver && IsListOfNames(*receiver) && receiver->focusProxy()) receiver = receiver->focusProxy();
         if (!receiver) continue;
         if (NativeWindow* window = NativeWindow::FromWidget(receiver)) {
+            if (NativeWindow* field = FieldOfInterruptedText(*window)) {
+                window = field;
+                receiver = InnerWidget(*field);
+            }
             if (EnabledWindow(window) != window) {
                 NoteRefusedInput(*window);
                 continue;
@@ -741,7 +782,11 @@ void LetUserTypeAlways(const CWnd& field, bool always) {
 }
 
 void KeepTextFrom(const CWnd& window, HWND field) {
-    s_interruption = {window.m_hWnd, field};
+    s_interruption = {window.m_hWnd, field, GetTickCount64()};
+}
+
+HWND GetKeptField(const CWnd& window) {
+    return s_interruption && s_interruption->window == window.m_hWnd ? s_interruption->field : nullptr;
 }
 
 bool HasKeyboard() {

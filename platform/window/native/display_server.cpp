@@ -9,7 +9,10 @@
 #include <algorithm>
 #include <cstdlib>
 #include <memory>
+#include <optional>
 #include <string_view>
+
+#include "common/clock.h"
 // Last: it has macros with names that Qt's headers use.
 #include <X11/Xlib.h>
 
@@ -144,16 +147,43 @@ namespace {
 class KeyClock : public QAbstractNativeEventFilter {
 public:
     bool nativeEventFilter(const QByteArray& type, void* message, qintptr*) override {
+        if (type != "xcb_generic_event_t") return false;
         const auto* event = static_cast<const xcb_generic_event_t*>(message);
         constexpr int sentByProgram = 0x80;
-        if (type == "xcb_generic_event_t" && (event->response_type & ~sentByProgram) == XCB_KEY_PRESS)
+        const int kind = event->response_type & ~sentByProgram;
+        if (kind == XCB_KEY_PRESS) {
             m_lastPress = reinterpret_cast<const xcb_key_press_event_t*>(event)->time;
+            Compare(m_lastPress);
+        }
+        const auto* mouse = static_cast<const MouseEvent*>(message);
+        if (kind == XCB_GE_GENERIC && mouse->kind >= kButtonPress && mouse->kind <= kMotion)
+            Compare(mouse->time);
         return false;
     }
     quint64 GetLastPress() const { return m_lastPress; }
+    quint64 GetDelay(quint64 time) const {
+        constexpr std::int64_t longest = 10'000;
+        const std::int64_t delay = m_least ? GetAhead(time) - *m_least : 0;
+        return delay > 0 && delay < longest ? static_cast<quint64>(delay) : 0;
+    }
 
 private:
+    // Those of the extension that Qt takes the mouse from begin like this.
+    struct MouseEvent {
+        std::uint8_t type, extension;
+        std::uint16_t sequence;
+        std::uint32_t length;
+        std::uint16_t kind, device;
+        std::uint32_t time;
+    };
+    static constexpr int kButtonPress = 4, kMotion = 6;
+
+    static std::int64_t GetAhead(quint64 time) { return static_cast<std::int64_t>(GetTickCount64() - time); }
+    // The server has a clock of its own. An event that came at once shows how far it is off.
+    void Compare(quint64 time) { m_least = std::min(m_least.value_or(GetAhead(time)), GetAhead(time)); }
+
     quint64 m_lastPress = 0;
+    std::optional<std::int64_t> m_least;
 };
 
 KeyClock& GetKeyClock() {
@@ -165,6 +195,10 @@ KeyClock& GetKeyClock() {
 
 void FollowKeysOfDisplay() {
     if (GetConnection()) qApp->installNativeEventFilter(&GetKeyClock());
+}
+
+quint64 GetDelayOfInput(quint64 time) {
+    return GetKeyClock().GetDelay(time);
 }
 
 quint64 GetTimeOfLastKey() {

@@ -33,6 +33,9 @@ void FlushRequestsToDisplay();
 // The X11 time of the last press that has arrived, whether Qt has handed it on or not. 0 on any other window
 // system, and before FollowKeysOfDisplay().
 quint64 GetTimeOfLastKey();
+// For how many milliseconds the user's press or click with that time has waited for the program; 0 where it
+// can't be told.
+quint64 GetDelayOfInput(quint64 time);
 void FollowKeysOfDisplay();
 // Whether the key of that X11 key code is down now; false on any other window system.
 bool QueryKeyDown(quint32 keyCode);

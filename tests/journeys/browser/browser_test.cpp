@@ -452,24 +452,35 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         EXPECT_EQ(getApproved(), "abcd");
         user.Press('A');
         EXPECT_EQ(getApproved(), "bcd");
+        // In the main window, it means the picture that is shown there.
+        user.Do([&] { Form().ShowImage(MakeFileSpec(InHome("party") + "\\a.qvx")); });
+        user.WaitUntilIdle();
+        user.Do([] { Form().GetPreview()->SetFocus(); });
+        takeShot(12, [] {
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_A, Qt::ControlModifier | Qt::ShiftModifier);
+        });
+        EXPECT_EQ(getApproved(), "abcd");
+        ClickIcon(user, 0);
+        user.Press('A');
+        EXPECT_EQ(getApproved(), "bcd");
         // The next key is for the picture that was clicked, and not for the name.
         user.Click(user.Control(Browser(), Viewer::kNewImageNameEdit));
         const CString name = user.Control(Browser(), Viewer::kNewImageNameEdit).GetWindowText();
-        takeShot(12, [&] {
+        takeShot(13, [&] {
             clickIconInVain(1);
             pressInVain(Qt::Key_Delete);
         });
         EXPECT_EQ(CWnd::GetFocus(), Browser().GetIconViewer());
         EXPECT_EQ(user.Control(Browser(), Viewer::kNewImageNameEdit).GetWindowText(), name);
         // A name that is scanned with the keyboard there has no commands in it.
-        takeShot(13, [&] { QTest::keyClicks(QApplication::focusWidget(), "Tina"); });
+        takeShot(14, [&] { QTest::keyClicks(QApplication::focusWidget(), "Tina"); });
         EXPECT_EQ(getApproved(), "bcd");
         // A shot within a longer run leaves the run's Stop button to the user, also after Return.
         std::optional<CProgressPC> run;
         user.Do([&] { run.emplace().Start(100, "Modifying images"); });
-        takeShot(14, [&] { pressInVain(Qt::Key_Return); });
+        takeShot(15, [&] { pressInVain(Qt::Key_Return); });
         EXPECT_TRUE(run->IsWindowVisible());
-        takeShot(15, [&] {
+        takeShot(16, [&] {
             const CWnd& stop = *run->GetDlgItem(IDCANCEL);
             clickInVain(stop, stop.GetClientRect().CenterPoint());
         });
@@ -488,13 +499,19 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
         user.WaitUntil([] { return Listed().empty(); });
         EXPECT_EQ(user.Control(Browser(), Viewer::kNewImageNameEdit).GetWindowText(), "Image");
         ChooseFolder(user, folder);
-        EXPECT_EQ(Listed().size(), 16u);
+        EXPECT_EQ(Listed().size(), 17u);
     });
 }
 
 TEST_F(BrowserJourney, PicturesAreApprovedInImportWhileOthersAreTaken) {
     CSimulatedBankBack* back = nullptr;
     Connect([&](SimulatedDevices& devices) { back = &devices.Attach<CSimulatedBankBack>(); });
+    const auto expectApproved = [](CIconViewer& viewer) {
+        std::string approved;
+        for (int index = 0; index < 3; ++index)
+            approved += viewer.GetThumbnailHandler()->GetImage(index)->IsApproved() ? 'x' : '-';
+        EXPECT_EQ(approved, "x-x");
+    };
     Run([&](User& user) {
         WaitForBack(user);
         CIconViewer& viewer = *Import().GetIconViewer();
@@ -505,10 +522,14 @@ TEST_F(BrowserJourney, PicturesAreApprovedInImportWhileOthersAreTaken) {
         for (const Qt::Key key : {Qt::Key_A, Qt::Key_Right, Qt::Key_Right, Qt::Key_A})
             QTest::keyClick(QApplication::focusWidget(), key);
         user.WaitUntil([&] { return !viewer.IsInShot() && !CBusyLock::IsBusy(); });
-        std::string approved;
-        for (int index = 0; index < 3; ++index)
-            approved += viewer.GetThumbnailHandler()->GetImage(index)->IsApproved() ? 'x' : '-';
-        EXPECT_EQ(approved, "x-x");
+        expectApproved(viewer);
+    });
+    // They are loaded the next morning.
+    Run([&](User& user) {
+        WaitForBack(user);
+        CIconViewer& viewer = *Import().GetIconViewer();
+        user.WaitUntil([&] { return viewer.GetIconCount() > 2; });
+        expectApproved(viewer);
     });
 }
 
@@ -556,7 +577,8 @@ TEST_F(BrowserJourney, AClickIsForThePictureThatIsSeenThere) {
             // Nobody can have seen the new order yet.
             expectClicked("b.qvx");
         });
-        std::this_thread::sleep_for(400ms);
+        std::this_thread::sleep_for(500ms);
+        user.Press(VK_SHIFT);
         user.Do([&] { expectClicked("c.qvx"); });
     });
 }

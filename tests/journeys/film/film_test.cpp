@@ -635,6 +635,19 @@ TEST_F(FilmJourney, ASetupBesideAnOpenedScanIsOnlyItsOwnWhenTheUserSaysSo) {
                     ChooseDevice(user, kind);
             },
             [&] { user.Do([] { GetImageCorrection()->SetContrast(23); }); },
+            [&] {
+                user.Do([] {
+                    GetImageCorrection()->SetContrast(26);
+                    // As for a look at another program.
+                    Flow().StoreChangedSettingsIfPossible();
+                });
+            },
+            // The window of the setups, left as it is, changes nothing.
+            [&] {
+                user.Do([] { GetImageCorrection()->SetContrast(29); });
+                user.Choose("Setup");
+                user.Click(user.Control(user.WaitForWindow("Setup"), IDOK));
+            },
             [&] { user.Do([&] { EXPECT_TRUE(Form().ShowImage(other)); }); },
         };
         for (const auto& use : uses) {

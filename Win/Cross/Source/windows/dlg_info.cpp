@@ -129,7 +129,9 @@ void CDlgInfo::OnDestroy() {
 
 // The user goes on typing where they were: in the main window, letters are commands.
 void CDlgInfo::ReturnFocus() {
-    CWnd* former = FromHandlePermanent(std::exchange(m_formerFocus, nullptr));
+    const HWND focus = std::exchange(m_formerFocus, nullptr);
+    const HWND field = GetKeptField(*this);
+    CWnd* former = FromHandlePermanent(field ? field : focus);
     if (former && former->IsWindowVisible() && GetActiveWindow() == this) former->SetFocus();
 }
 

@@ -25,7 +25,7 @@ constexpr int kScrollBarRoom = 23;
 constexpr int kScrollMargin = CIconGrid::kGap * 3 / 2;
 constexpr int kLinesPerRow = 3;
 // Nobody sees a picture and clicks on it in less.
-constexpr std::uint64_t kReactionTime = 300;
+constexpr std::uint64_t kReactionTime = 400;
 
 constexpr LPARAM kAscendingIcon = 308;
 constexpr LPARAM kDescendingIcon = 306;
@@ -113,7 +113,12 @@ void CIconViewer::NoteMovedIcons(DrawnIcons former) {
 }
 
 std::int32_t CIconViewer::FindSeenIcon(CPoint point) const {
-    const bool hasJustMoved = GetTickCount64() - m_movedAt < kReactionTime;
+    // The click may have waited for the program, which was busy with the shot.
+    constexpr std::uint64_t longestWait = 2000;
+    const std::uint64_t now = GetTickCount64();
+    const std::optional<UserPress> press = GetLastPress();
+    const std::uint64_t clickedAt = press && now - press->time < longestWait ? press->time : now;
+    const bool hasJustMoved = clickedAt < m_movedAt + kReactionTime;
     const DrawnIcon* const former = hasJustMoved ? m_drawnBefore.Find(point) : nullptr;
     const DrawnIcon* const seen = former ? former : m_drawn.Find(point);
     return seen ? FindFileIndex(seen->file) : kNoIcon;

@@ -156,9 +156,11 @@ void CIconWindow::OnLocationSelected() {
             break;
         case Kind::AddFavourite:
             preferences.AddToFavourites(GetFolderList(), GetCurrentFolder().String());
+            preferences.SavePreferences();
             break;
         case Kind::RemoveFavourite:
             preferences.RemoveFromFavourites(GetCurrentFolder().String(), GetFolderList());
+            preferences.SavePreferences();
             break;
         case Kind::ImageBank: {
             const CPreverveZOrder guard(*this);

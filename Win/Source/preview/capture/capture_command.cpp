@@ -229,6 +229,12 @@ void CPreviewWindow::ScanPreview() try {
     m_nLastCaptureError = kCaptureErrorFailed;
     // Taking a picture must not lose what the user has just typed.
     m_pControls->outputSize.CommitPendingEdit();
+    if (m_pCaptureFlow->IsCurrentImageReal() && !m_pCaptureFlow->IsShownPictureReplaced())
+        m_pictureBeforeShot = m_pCaptureFlow->GetCurrentImageSpec();
+    const ScopeExit shotIsOver([this] {
+        m_pictureBeforeShot.Clear();
+        PostMessage(kMessageLateApprovals);
+    });
     bool hasImage = false;
     {
         // The view renders nothing meanwhile.

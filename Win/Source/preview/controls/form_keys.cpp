@@ -84,6 +84,10 @@ bool CPreviewWindow::PreTranslateMessage(MSG* message) {
     }
     if (kind == kMessageRearrangeAll) return RunCommand(kRearrangeAllCommand);
     if (kind == kMessageHideTools) return RunCommand(kHideToolsCommand);
+    if (kind == kMessageLateApprovals) {
+        ApproveLate();
+        return true;
+    }
     return CFormView::PreTranslateMessage(message);
 }
 

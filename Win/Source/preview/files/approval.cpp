@@ -1,7 +1,10 @@
 // The mark that the user gives to the captures worth keeping.
 
 #include <optional>
+#include <utility>
 
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/form_access.h"
@@ -46,6 +49,22 @@ void CPreviewWindow::UpdateApprovalState() {
     ShowApproval(showsFile && IsFileApproved(m_pCaptureFlow->GetCurrentImageSpec()));
 }
 
+static bool ApproveFile(CPreviewWindow& form, const CFileSpec& file, bool approved) {
+    ModifyResult result =
+        gStreamFactory->IsMarkedReadOnly(file) ? ModifyResult::kProtected : ModifyResult::kFailed;
+    try {
+        StoreApproval(*form.GetCaptureFlow(), file, approved);
+        CThumbnailHandlerPC& thumbnails = *form.GetThumbnailHandler();
+        if (thumbnails.FindImage(file)) thumbnails.RefreshFile(file, false, true);
+    } catch (const std::exception& failure) {
+        DebugLog(kDebugLogAlways, "An approval was not stored: %s", failure.what());
+        if (gStreamFactory->IsDiskFullError(failure)) result = ModifyResult::kDiskFull;
+    }
+    const bool stored = IsFileApproved(file);
+    if (stored != approved) CThumbnailHandler::ReportFailedModification(result);
+    return stored;
+}
+
 bool CPreviewWindow::SetApproved(bool approved) {
     if (!m_pCaptureFlow || !m_pCaptureFlow->IsCurrentImageReal()) return ShowApproval(false);
     const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
@@ -53,21 +72,23 @@ bool CPreviewWindow::SetApproved(bool approved) {
         ShowErrorMessage(DescribeReplacedPicture(file));
         return ShowApproval(false);
     }
-    ModifyResult result =
-        gStreamFactory->IsMarkedReadOnly(file) ? ModifyResult::kProtected : ModifyResult::kFailed;
-    try {
-        StoreApproval(*m_pCaptureFlow, file, approved);
-        if (m_pThumbnailHandler->FindImage(file)) m_pThumbnailHandler->RefreshFile(file, false, true);
-    } catch (const std::exception& failure) {
-        DebugLog(kDebugLogAlways, "An approval was not stored: %s", failure.what());
-        if (gStreamFactory->IsDiskFullError(failure)) result = ModifyResult::kDiskFull;
-    }
-    const bool stored = IsFileApproved(file);
-    if (stored != approved) CThumbnailHandler::ReportFailedModification(result);
-    return ShowApproval(stored);
+    return ShowApproval(ApproveFile(*this, file, approved));
 }
 
 bool CPreviewWindow::ToggleApproved() {
     const bool hasFile = m_pCaptureFlow && m_pCaptureFlow->IsCurrentImageReal();
     return SetApproved(hasFile && !IsFileApproved(m_pCaptureFlow->GetCurrentImageSpec()));
+}
+
+bool CPreviewWindow::OnRefusedKey(const CWnd&, UINT key) {
+    const bool isShortcut = key == 'A' && IsControlKeyDown() && IsShiftKeyDown() && !IsAltKeyDown();
+    if (!isShortcut || m_pictureBeforeShot.GetName().empty() || IsModalDialogOpen()) return false;
+    m_lateApprovals.push_back(m_pictureBeforeShot);
+    return true;
+}
+
+void CPreviewWindow::ApproveLate() {
+    for (const CFileSpec& file : std::exchange(m_lateApprovals, {}))
+        ApproveFile(*this, file, !IsFileApproved(file));
+    UpdateApprovalState();
 }

@@ -14,6 +14,7 @@
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "platform/window/controls/edit.h"
 #include "platform/window/native/native_window.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -162,7 +163,7 @@ TEST_F(MainWindowsTest, WaitForALongOperation) {
     EXPECT_TRUE(mainFrame.IsWindowEnabled());
 }
 
-TEST_F(MainWindowsTest, RefuseATextWhoseBeginningAProgressWindowGot) {
+TEST_F(MainWindowsTest, KeepATextWholeWhoseBeginningAProgressWindowGot) {
     CEdit width;
     width.Create(WS_CHILD | WS_VISIBLE, CRect(0, 0, 80, 20), &previewForm, 7);
     CDlgInfo progress(&mainFrame);
@@ -185,6 +186,11 @@ TEST_F(MainWindowsTest, RefuseATextWhoseBeginningAProgressWindowGot) {
     EXPECT_EQ(type(Qt::Key_2, width), "");
     EXPECT_EQ(type(Qt::Key_2, progress, true), "");
     EXPECT_EQ(type(Qt::Key_Escape, progress), "8.5");
+    // One that always takes text loses none of it.
+    LetUserTypeAlways(width);
+    for (const CWnd* receiver : {static_cast<const CWnd*>(&progress), static_cast<const CWnd*>(&width)})
+        for (const bool isLate : {false, true})
+            EXPECT_EQ(type(Qt::Key_2, *receiver, isLate), "28.5");
 }
 
 TEST_F(MainWindowsTest, StayDisabledUnderAMessageWhenAnOperationEnds) {
