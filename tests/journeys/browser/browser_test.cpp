@@ -460,7 +460,9 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
             QTest::keyClick(QApplication::focusWidget(), Qt::Key_A, Qt::ControlModifier | Qt::ShiftModifier);
         });
         EXPECT_EQ(getApproved(), "abcd");
+        // The new picture has just moved the list.
         ClickIcon(user, 0);
+        user.ExpectBox("take the approval away", IDYES);
         user.Press('A');
         EXPECT_EQ(getApproved(), "bcd");
         // The next key is for the picture that was clicked, and not for the name.
@@ -580,6 +582,7 @@ TEST_F(BrowserJourney, AClickIsForThePictureThatIsSeenThere) {
         std::this_thread::sleep_for(500ms);
         user.Press(VK_SHIFT);
         user.Do([&] { expectClicked("c.qvx"); });
+        EXPECT_TRUE(viewer.IsSelectionInDoubt());
     });
 }
 

@@ -333,6 +333,7 @@ private:
         CPoint scrolled;
     };
     void NoteMovedIcons(DrawnIcons former);
+    bool HaveIconsMovedBeforeClick(std::uint64_t within) const;
     DrawnIcons m_drawn;
     // Before a new picture or another program moved them.
     DrawnIcons m_drawnBefore;

@@ -112,14 +112,18 @@ void CIconViewer::NoteMovedIcons(DrawnIcons former) {
     m_movedAt = now;
 }
 
-std::int32_t CIconViewer::FindSeenIcon(CPoint point) const {
+bool CIconViewer::HaveIconsMovedBeforeClick(std::uint64_t within) const {
     // The click may have waited for the program, which was busy with the shot.
     constexpr std::uint64_t longestWait = 2000;
     const std::uint64_t now = GetTickCount64();
     const std::optional<UserPress> press = GetLastPress();
     const std::uint64_t clickedAt = press && now - press->time < longestWait ? press->time : now;
-    const bool hasJustMoved = clickedAt < m_movedAt + kReactionTime;
-    const DrawnIcon* const former = hasJustMoved ? m_drawnBefore.Find(point) : nullptr;
+    return clickedAt < m_movedAt + within;
+}
+
+std::int32_t CIconViewer::FindSeenIcon(CPoint point) const {
+    const DrawnIcon* const former =
+        HaveIconsMovedBeforeClick(kReactionTime) ? m_drawnBefore.Find(point) : nullptr;
     const DrawnIcon* const seen = former ? former : m_drawn.Find(point);
     return seen ? FindFileIndex(seen->file) : kNoIcon;
 }

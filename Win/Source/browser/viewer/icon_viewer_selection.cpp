@@ -204,6 +204,9 @@ void CIconViewer::OnLButtonDown(UINT flags, CPoint point) {
         // Messages ran while the button was down.
         const bool hasMoved = GetIconFileSpec(index).GetFullPath() != file.GetFullPath();
         FinishClick(hasMoved ? FindFileIndex(file) : index, flags);
+        // Whoever was slow to see it may take another one for selected.
+        constexpr std::uint64_t timeToNotice = 1000;
+        if (HaveIconsMovedBeforeClick(timeToNotice)) m_bSelectionInDoubt = true;
     }
     UpdateWindowButtons();
     SetFocus();
