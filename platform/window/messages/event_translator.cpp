@@ -75,7 +75,7 @@ std::optional<RefusedMove> s_refusedMove;
 struct Interruption {
     HWND window;
     HWND field;
-    // When it came up, then of the last key that went on to the field.
+    // When it came up.
     std::uint64_t time;
 };
 std::optional<Interruption> s_interruption;
@@ -152,19 +152,18 @@ void NoteInterruptedText(const NativeWindow& window, const QKeyEvent& key, bool 
     s_refusedMove = {field->m_handle, TopLevelOf(*field), GetTickCount64()};
 }
 
-// The window could not be noticed before the user began, or else the user is still at it.
-bool IsNewInterruption() {
-    constexpr std::uint64_t longestPause = 1500;
-    return s_interruption && GetTickCount64() - s_interruption->time <= longestPause;
+// The field, if it always takes text. It gets what waits when the work is done.
+NativeWindow* FieldOfInterruptedText(const NativeWindow& window) {
+    if (!s_interruption || s_interruption->window != TopLevelOf(window)) return nullptr;
+    NativeWindow* field = NativeWindow::Find(s_interruption->field);
+    return field && field->m_takesInputAlways && field->m_enabled ? field : nullptr;
 }
 
-// The field, if it always takes text.
-NativeWindow* FieldOfInterruptedText(const NativeWindow& window) {
-    if (!IsNewInterruption() || s_interruption->window != TopLevelOf(window)) return nullptr;
-    NativeWindow* field = NativeWindow::Find(s_interruption->field);
-    if (!field || !field->m_takesInputAlways || !field->m_enabled) return nullptr;
-    s_interruption->time = GetTickCount64();
-    return field;
+// Whoever clicks into such a field then has not noticed the window.
+void FollowClickOfInterrupted(const NativeWindow& field) {
+    constexpr std::uint64_t timeToNotice = 1500;
+    if (s_interruption && GetTickCount64() - s_interruption->time < timeToNotice)
+        s_interruption->field = field.m_handle;
 }
 
 QWidget* InnerWidget(const NativeWindow& window) {
@@ -530,8 +529,7 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     // The click waits, and what is typed after it is meant for this field.
     if (target && target->m_takesInputAlways && IsPress(*event) && MessageQueue::Get().IsCollecting()) {
         receiver->setFocus(Qt::MouseFocusReason);
-        if (IsNewInterruption())
-            s_interruption = {s_interruption->window, target->m_handle, GetTickCount64()};
+        FollowClickOfInterrupted(*target);
     }
     if (!target) {
         event->accept();

@@ -157,12 +157,17 @@ TEST_F(BatchJourney, AfterARunTheNextFilmHasItsOwnSettings) {
         Press(user, kCaptureButton);
         user.Select(user.Control(Form(), FormItem::kModeCombo), "Grayscale");
         Add(user, "web.tif");
-        for (const bool isStoredShown : {true, false}) {
+        for (const auto& [isStoredShown, isCorrected] :
+             {std::pair(true, false), {true, true}, {false, false}}) {
             user.Select(user.Control(Form(), kResolutionCombo), "400");
             user.Select(user.Control(Form(), FormItem::kModeCombo), "RGB");
             if (isStoredShown) {
                 user.Do([&] { EXPECT_TRUE(Form().ShowImage(stored)); });
                 WaitForPicture(user);
+            }
+            if (isCorrected) {
+                user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+                user.Do([] { GetImageCorrection()->SetContrast(19); });
             }
             Preferences().SetPreviewBatch(!isStoredShown);
             Scan(user);
@@ -170,6 +175,7 @@ TEST_F(BatchJourney, AfterARunTheNextFilmHasItsOwnSettings) {
             for (const bool isNextFilm : {false, true}) {
                 if (isNextFilm) Press(user, kCaptureButton);
                 EXPECT_EQ(GetImageDescription()->GetResolution(), 400) << isStoredShown << isNextFilm;
+                EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmPositive) << isStoredShown << isNextFilm;
                 EXPECT_EQ(GetImageCorrection()->GetMode(), kModeRGB) << isStoredShown << isNextFilm;
             }
             std::filesystem::remove(HostInHome("web.tif"));

@@ -49,17 +49,16 @@ constexpr COLORREF kWarningRed = RGB(255, 96, 84);
 }  // namespace
 
 void CEditIconWindow::OnSetFocus(CWnd* loser) {
-    m_hasKeysSince = GetTickCount64();
+    m_isEntered = true;
     CWordsEdit::OnSetFocus(loser);
 }
 
 void CEditIconWindow::OnLButtonDown(UINT flags, CPoint point) {
-    // Qt gives the field the keys right before it tells of the press.
-    constexpr std::uint64_t longestWay = 200;
-    const bool hasJustGotKeys = GetTickCount64() - std::exchange(m_hasKeysSince, 0) < longestWay;
+    // The field gets the keys before the press, which may have to wait for a busy program.
+    const bool isFirst = std::exchange(m_isEntered, false);
     // After Return, for example.
     const bool wasWholeByClick = std::exchange(m_isWholeByClick, false);
-    m_isClickedInto = hasJustGotKeys || (IsWholeSelected() && !wasWholeByClick);
+    m_isClickedInto = isFirst || (IsWholeSelected() && !wasWholeByClick);
     CWordsEdit::OnLButtonDown(flags, point);
 }
 
@@ -74,7 +73,7 @@ void CEditIconWindow::OnLButtonUp(UINT flags, CPoint point) {
 }
 
 void CEditIconWindow::OnChar(UINT character, UINT repeatCount, UINT flags) {
-    m_isWholeByClick = false;
+    m_isWholeByClick = m_isEntered = false;
     CWordsEdit::OnChar(character, repeatCount, flags);
 }
 

@@ -27,6 +27,7 @@ public:
 protected:
     void OnKillFocus(CWnd* winner) override {
         m_leftFor = winner ? winner->m_hWnd : nullptr;
+        m_isWholeByClick = false;
         CWordsEdit::OnKillFocus(winner);
     }
     // Who clicks into the field, or has it read a barcode then, means another name, also when all of it is
@@ -45,7 +46,8 @@ private:
     bool IsWholeSelected() const;
 
     HWND m_leftFor = nullptr;
-    std::uint64_t m_hasKeysSince = 0;
+    // And neither clicked nor typed into since.
+    bool m_isEntered = false;
     bool m_isClickedInto = false;
     bool m_isWholeByClick = false;
 };
