@@ -48,14 +48,8 @@ constexpr COLORREF kWarningRed = RGB(255, 96, 84);
 
 }  // namespace
 
-void CEditIconWindow::OnSetFocus(CWnd* loser) {
-    m_isEntered = true;
-    CWordsEdit::OnSetFocus(loser);
-}
-
 void CEditIconWindow::OnLButtonDown(UINT flags, CPoint point) {
-    // The field gets the keys before the press, which may have to wait for a busy program.
-    const bool isFirst = std::exchange(m_isEntered, false);
+    const bool isFirst = std::exchange(m_isUntouched, false);
     // After Return, for example.
     const bool wasWholeByClick = std::exchange(m_isWholeByClick, false);
     m_isClickedInto = isFirst || (IsWholeSelected() && !wasWholeByClick);
@@ -73,7 +67,7 @@ void CEditIconWindow::OnLButtonUp(UINT flags, CPoint point) {
 }
 
 void CEditIconWindow::OnChar(UINT character, UINT repeatCount, UINT flags) {
-    m_isWholeByClick = m_isEntered = false;
+    m_isWholeByClick = m_isUntouched = false;
     CWordsEdit::OnChar(character, repeatCount, flags);
 }
 

@@ -28,11 +28,11 @@ protected:
     void OnKillFocus(CWnd* winner) override {
         m_leftFor = winner ? winner->m_hWnd : nullptr;
         m_isWholeByClick = false;
+        m_isUntouched = true;
         CWordsEdit::OnKillFocus(winner);
     }
     // Who clicks into the field, or has it read a barcode then, means another name, also when all of it is
     // selected already. The next click sets the caret.
-    void OnSetFocus(CWnd* loser) override;
     void OnLButtonDown(UINT flags, CPoint point) override;
     void OnLButtonUp(UINT flags, CPoint point) override;
     void OnChar(UINT character, UINT repeatCount, UINT flags) override;
@@ -46,8 +46,8 @@ private:
     bool IsWholeSelected() const;
 
     HWND m_leftFor = nullptr;
-    // And neither clicked nor typed into since.
-    bool m_isEntered = false;
+    // Since it last had no keys. It may get them only after the press.
+    bool m_isUntouched = true;
     bool m_isClickedInto = false;
     bool m_isWholeByClick = false;
 };
