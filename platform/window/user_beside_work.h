@@ -44,6 +44,9 @@ struct UserPress {
 };
 // The last key or button that the user has pressed, or turn of the wheel, in one of the program's windows.
 std::optional<UserPress> GetLastPress();
+// For a handler of a key or a click: when it happened. The program may have been busy since, for example with
+// the shot that has changed what the user saw.
+std::uint64_t GetTimeOfInput();
 // Whether what opens or begins now would cut a move in two: a crop that is drawn, a choice in a menu, or a
 // text. That many milliseconds after its last key a text counts as ended; a menu that was left open, after
 // half a minute.

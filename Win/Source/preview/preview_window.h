@@ -272,9 +272,9 @@ public:
     void FollowControllerSetup(std::int32_t settingIndex);
     void ReselectCurrentSetup(bool controllerFirst, bool intoCurrent);
     void UpdateApprovalState();
-    // Both return the state that the file has afterwards.
+    // Returns the state that the file has afterwards.
     bool SetApproved(bool approved);
-    bool ToggleApproved();
+    void ToggleApproved();
     // For what was shown when its key fell into a shot, which then took its place.
     void ApproveLate();
     void SetImageTitle(const CString& text) { SetMainWindowTitle(text); }
@@ -578,6 +578,9 @@ private:
     static constexpr UINT kMessageLateApprovals = 8940;
     // Stored, and about to lose its place on the screen; empty outside of a shot.
     CFileSpec m_pictureBeforeShot;
+    // By the last shot.
+    CFileSpec m_replacedPicture;
+    std::uint64_t m_replacedAt = 0;
     std::vector<CFileSpec> m_lateApprovals;
     // A run has ended whose user may be writing in another program by now.
     bool m_isRunShown = false;

@@ -812,6 +812,12 @@ std::optional<UserPress> GetLastPress() {
     return s_lastPress;
 }
 
+std::uint64_t GetTimeOfInput() {
+    constexpr std::uint64_t longestWait = 2000;
+    const std::uint64_t now = GetTickCount64();
+    return s_lastPress && now - s_lastPress->time < longestWait ? s_lastPress->time : now;
+}
+
 void EndTyping() {
     if (s_lastPress) s_lastPress->isTyping = false;
 }

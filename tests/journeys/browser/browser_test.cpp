@@ -460,7 +460,11 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
             QTest::keyClick(QApplication::focusWidget(), Qt::Key_A, Qt::ControlModifier | Qt::ShiftModifier);
         });
         EXPECT_EQ(getApproved(), "abcd");
-        // The new picture has just moved the list.
+        // Nobody has looked at the new picture yet.
+        user.Press('A', User::kControl | User::kShift);
+        EXPECT_EQ(getApproved(), "bcd");
+        user.Press('A', User::kControl | User::kShift);
+        // It has just moved the list, too.
         ClickIcon(user, 0);
         user.ExpectBox("take the approval away", IDYES);
         user.Press('A');

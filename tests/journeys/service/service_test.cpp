@@ -10,9 +10,11 @@
 
 #include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/devices/driver_devices.h"
+#include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/service/calibration/calibration_runs.h"
 #include "Win/Source/service/firmware/kvp_firmware_dialog.h"
@@ -439,12 +441,31 @@ TEST_F(ServiceJourney, TheRailIsParkedOnlyAfterTheQuestion) {
 TEST_F(ServiceJourney, TheFeedersPositionIsTakenOver) {
     ConnectScanner({.holder = Holder::SlideFeeder});
     Run([&](User& user) {
-        CWnd& window = Open(user, "Feeder", "Feeder Maintenance");
-        user.Enter(user.Control(window, 1003), "4");
-        user.Click(user.Control(window, "Go"));
-        EXPECT_EQ(window.GetDlgItemText(1000), "A feeder with 10 places, at position 4.");
-        Finish(user, window, IDCANCEL);
+        const auto moveFeeder = [&](const char* position) {
+            CWnd& window = Open(user, "Feeder", "Feeder Maintenance");
+            if (position) {
+                user.Enter(user.Control(window, 1003), position);
+                user.Click(user.Control(window, "Go"));
+                EXPECT_EQ(window.GetDlgItemText(1000),
+                          FormatText("A feeder with 10 places, at position %s.", {position}));
+            }
+            Finish(user, window, IDCANCEL);
+        };
+        moveFeeder("4");
         EXPECT_EQ(GetImageDescription()->GetFeederPosition(), 4);
+
+        // Only the preview of another slide goes, and no opened picture.
+        user.Click(user.Control(Form(), kCaptureButton));
+        user.WaitUntil([] { return View().HasImage() && !CBusyLock::IsBusy(); });
+        moveFeeder(nullptr);
+        EXPECT_TRUE(View().HasImage());
+        moveFeeder("6");
+        EXPECT_FALSE(View().HasImage());
+        gScanQvxDestination = MakeFileSpec(InHome(""));
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        moveFeeder("2");
+        EXPECT_TRUE(View().HasImage() && Flow().IsCurrentImageReal());
     });
 }
 

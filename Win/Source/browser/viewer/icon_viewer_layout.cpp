@@ -113,12 +113,7 @@ void CIconViewer::NoteMovedIcons(DrawnIcons former) {
 }
 
 bool CIconViewer::HaveIconsMovedBeforeClick(std::uint64_t within) const {
-    // The click may have waited for the program, which was busy with the shot.
-    constexpr std::uint64_t longestWait = 2000;
-    const std::uint64_t now = GetTickCount64();
-    const std::optional<UserPress> press = GetLastPress();
-    const std::uint64_t clickedAt = press && now - press->time < longestWait ? press->time : now;
-    return clickedAt < m_movedAt + within;
+    return GetTimeOfInput() < m_movedAt + within;
 }
 
 std::int32_t CIconViewer::FindSeenIcon(CPoint point) const {

@@ -19,6 +19,7 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
+#include "common/clock.h"
 #include "common/scope_exit.h"
 #include "common/scoped_value.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
@@ -232,7 +233,8 @@ void CPreviewWindow::ScanPreview() try {
     if (m_pCaptureFlow->IsCurrentImageReal() && !m_pCaptureFlow->IsShownPictureReplaced())
         m_pictureBeforeShot = m_pCaptureFlow->GetCurrentImageSpec();
     const ScopeExit shotIsOver([this] {
-        m_pictureBeforeShot.Clear();
+        m_replacedPicture = std::exchange(m_pictureBeforeShot, {});
+        m_replacedAt = GetTickCount64();
         PostMessage(kMessageLateApprovals);
     });
     bool hasImage = false;

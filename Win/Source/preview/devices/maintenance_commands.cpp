@@ -1,5 +1,8 @@
 // The Maintenance menu's calibrations, the feeder window and the camera body's upgrade.
 
+#include <optional>
+#include <utility>
+
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
@@ -88,13 +91,22 @@ bool CPreviewWindow::CanMaintainFeeder() const {
 void CPreviewWindow::OpenFeederMaintenance() {
     if (!GetCurrentDevice() || IsCameraMode() || !GetDeviceScanner()) return;
     RunServiceCommand([this] {
+        const auto getPlace = [] {
+            CScannerSCSI* scanner = GetDeviceScanner();
+            return scanner ? std::pair(scanner->ReadFeederPosition(), scanner->GetHolderSlotCount())
+                           : std::pair(std::optional<std::int32_t>(), 0);
+        };
+        const auto before = getPlace();
         CFeederMaintenanceWindow window(
             *GetDeviceScanner(), [this] { UpdateDeviceStatus(true); }, this);
         DoModalWithAppDisabled(&window);
         const CWaitCursor wait;
         // The scanner is switched off to mount a feeder.
-        if (!GetCurrentDevice()) ReInititializeDeviceManager(true);
-        SetupControlsForDevice(true);
+        const bool wasSwitchedOff = !GetCurrentDevice();
+        if (wasSwitchedOff) ReInititializeDeviceManager(true);
+        // A preview of the film that was there would be wrong now, but not an opened picture.
+        const bool hasOtherFilm = wasSwitchedOff || getPlace() != before;
+        SetupControlsForDevice(hasOtherFilm && !IsTiffSourceActive());
         SyncFeederPosition();
     });
 }

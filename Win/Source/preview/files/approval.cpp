@@ -12,10 +12,12 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "common/clock.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/threads/mutex.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -75,9 +77,15 @@ bool CPreviewWindow::SetApproved(bool approved) {
     return ShowApproval(ApproveFile(*this, file, approved));
 }
 
-bool CPreviewWindow::ToggleApproved() {
+void CPreviewWindow::ToggleApproved() {
+    // Nobody has seen a picture and judged it in less.
+    constexpr std::uint64_t reactionTime = 400;
+    if (GetTimeOfInput() < m_replacedAt + reactionTime && !m_replacedPicture.GetName().empty()) {
+        m_lateApprovals.push_back(m_replacedPicture);
+        return ApproveLate();
+    }
     const bool hasFile = m_pCaptureFlow && m_pCaptureFlow->IsCurrentImageReal();
-    return SetApproved(hasFile && !IsFileApproved(m_pCaptureFlow->GetCurrentImageSpec()));
+    SetApproved(hasFile && !IsFileApproved(m_pCaptureFlow->GetCurrentImageSpec()));
 }
 
 bool CPreviewWindow::OnRefusedKey(const CWnd&, UINT key) {

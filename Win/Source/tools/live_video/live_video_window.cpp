@@ -112,10 +112,18 @@ void CLiveVideoWindow::EndLive() {
 void CLiveVideoWindow::OnCancel() {
     // A shot at the camera ends the video, too, while its user writes in another program.
     const bool isProgramInFront = CWnd::GetForegroundWindow() != nullptr;
+    // So does it while the next name is typed.
+    const CWnd* focus = GetFocus();
+    const HWND elsewhere = focus && GetActiveWindow() != this ? focus->m_hWnd : nullptr;
     // Hidden before the other windows return, or the desktop hands the keyboard to one of them.
     CToolWindow::OnCancel();
     EndLive();
-    if (CWnd* mainWindow = AfxGetMainWnd(); mainWindow && isProgramInFront) mainWindow->SetForegroundWindow();
+    if (!isProgramInFront) return;
+    CWnd* const field = FromHandlePermanent(elsewhere);
+    if (field && field->IsWindowVisible())
+        field->SetFocus();
+    else if (CWnd* mainWindow = AfxGetMainWnd())
+        mainWindow->SetForegroundWindow();
 }
 
 // The shutter has to stay open, which only the program can see to.
