@@ -214,10 +214,10 @@ public:
     std::int32_t GetRemoteAperture() const;
     float GetRemoteISO() const;
     // False, with the reason, when nothing was changed because the value is refused.
-    bool SetRemoteCaptureType(RemoteCaptureType type, std::string& reason);
-    bool SetRemoteShutterSpeed(std::int32_t code, std::string& reason);
-    bool SetRemoteAperture(std::int32_t code, std::string& reason);
-    bool SetRemoteISO(float iso, std::string& reason);
+    bool SetRemoteCaptureType(RemoteCaptureType type, std::string& reason, bool tries = false);
+    bool SetRemoteShutterSpeed(std::int32_t code, std::string& reason, bool tries = false);
+    bool SetRemoteAperture(std::int32_t code, std::string& reason, bool tries = false);
+    bool SetRemoteISO(float iso, std::string& reason, bool tries = false);
     // Also while the back is away.
     void RestoreCameraSetup(RemoteCaptureType type, const CImageDescription& exposure);
     bool IsCaptureTypeSupported(CaptureType type) const;

@@ -80,16 +80,18 @@ Setup AddTo(const Setup& wishes, const Setup& request) {
     return all;
 }
 
-RemoteResult SetTypeAndExposure(CPreviewWindow& form, RemoteCaptureType type, const Setup& setup) {
+RemoteResult SetTypeAndExposure(CPreviewWindow& form, RemoteCaptureType type, const Setup& setup,
+                                bool tries = false) {
     std::string reason;
-    if (IsTypeGiven(type) && !form.SetRemoteCaptureType(type, reason))
+    if (IsTypeGiven(type) && !form.SetRemoteCaptureType(type, reason, tries))
         return Refuse(eErrorLumiVistaCaptureTypeInvalid, reason, "Capture type is not supported!", 9000);
     if (setup.m_nShutterSpeed != Setup::kSameNumber &&
-        !form.SetRemoteShutterSpeed(setup.m_nShutterSpeed, reason))
+        !form.SetRemoteShutterSpeed(setup.m_nShutterSpeed, reason, tries))
         return Refuse(eErrorLumiVistaExposureInvalid, reason, "Exposure value is not supported!", 9001);
-    if (setup.m_nAperture != Setup::kSameNumber && !form.SetRemoteAperture(setup.m_nAperture, reason))
+    if (setup.m_nAperture != Setup::kSameNumber && !form.SetRemoteAperture(setup.m_nAperture, reason, tries))
         return Refuse(eErrorLumiVistaApertureInvalid, reason, "Aperture value is not supported!", 9002);
-    if (const std::optional<float> iso = ParseISO(setup.m_sISO); iso && !form.SetRemoteISO(*iso, reason))
+    if (const std::optional<float> iso = ParseISO(setup.m_sISO);
+        iso && !form.SetRemoteISO(*iso, reason, tries))
         return Refuse(eErrorLumiVistaISOInvalid, reason, "ISO value is not supported!", 9003);
     return {};
 }
@@ -150,8 +152,8 @@ void CClientSetup::Read(const CPreviewWindow& form, CEventGetCameraSetupResponse
 
 RemoteResult CClientSetup::Change(CPreviewWindow& form, const Setup& request) {
     const Setup wishes = AddTo(m_wishes, request);
-    const CUsersSetup users(form);
-    RemoteResult result = SetTypeAndExposure(form, wishes.m_nCaptureType, wishes);
+    // The photographer may release the shutter just now.
+    RemoteResult result = SetTypeAndExposure(form, wishes.m_nCaptureType, wishes, true);
     if (result.error == eErrorOK) result = CheckDestination(wishes);
     if (result.error == eErrorOK) m_wishes = wishes;
     return result;

@@ -63,6 +63,14 @@ std::optional<std::uint32_t> CCameraBackProtocol::GetKnownIsoOfDisplay() const {
     return preferences ? preferences->GetIsoOfDisplay(GetSerialNumber()) : std::nullopt;
 }
 
+std::optional<float> CCameraBackProtocol::ReadIsoOfNewBack() {
+    if (!Is(BackType::kBank) || !HasFirmware(kFirstFirmwareWithDisplaySetup) || GetKnownIsoOfDisplay())
+        return std::nullopt;
+    CModePageDisplaySetup page;
+    if (ReadModePage(page) != BackResult::kOK || page.Get(page.kISO) == 0) return std::nullopt;
+    return static_cast<float>(page.Get(page.kISO));
+}
+
 void CCameraBackProtocol::NoteIsoOfDisplay(std::uint32_t iso) {
     if (m_camera && m_camera->GetPreferences())
         m_camera->GetPreferences()->SetIsoOfDisplay(GetSerialNumber(), iso);

@@ -1,6 +1,7 @@
 #include "engine/capture/browser/kept_approvals.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream.h"
@@ -35,19 +36,21 @@ std::shared_ptr<CKeptApprovals> CKeptApprovals::GetShared() {
     return approvals;
 }
 
-CKeptApprovals::CKeptApprovals() {
-    if (!gStreamFactory->FileExists(GetListFile())) return;
+void CKeptApprovals::Read() {
+    if (std::exchange(m_isRead, true) || !gStreamFactory->FileExists(GetListFile())) return;
     const std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(GetListFile());
     if (!stream->IsOK()) return;
     for (std::string picture = stream->ReadString(); !picture.empty(); picture = stream->ReadString())
         if (m_found.insert(picture).second) m_pictures.push_back(picture);
 }
 
-bool CKeptApprovals::Contains(const CRawImageFile& image) const {
+bool CKeptApprovals::Contains(const CRawImageFile& image) {
+    Read();
     return !m_found.empty() && m_found.contains(MakeKey(image));
 }
 
 void CKeptApprovals::Set(const CRawImageFile& image, bool approved) {
+    Read();
     const std::string picture = MakeKey(image);
     if (m_found.contains(picture) == approved) return;
     m_isChanged = true;

@@ -13,15 +13,17 @@ public:
     // One for all lists of the program.
     static std::shared_ptr<CKeptApprovals> GetShared();
 
-    CKeptApprovals();
-    bool Contains(const CRawImageFile& image) const;
+    bool Contains(const CRawImageFile& image);
     void Set(const CRawImageFile& image, bool approved);
     // For the next start; does nothing without a change.
     void Store();
 
 private:
+    void Read();
+
     // The oldest ones first.
     std::deque<std::string> m_pictures;
     std::set<std::string> m_found;
+    bool m_isRead = false;
     bool m_isChanged = false;
 };

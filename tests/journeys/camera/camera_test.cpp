@@ -1629,6 +1629,26 @@ TEST_F(CameraJourney, EachBackKeepsItsExposureAndBeginsUpright) {
     });
 }
 
+TEST_F(CameraJourney, TheFirstPictureOfANewBackHasItsOwnISO) {
+    Run([&](User& user) {
+        constexpr UINT isoList = 1302;
+        WaitForBack(user);
+        user.Choose("Window > Exposure");
+        user.Select(user.Control(user.WaitForWindow("Exposure"), isoList), "400");
+        m_back->Unplug();
+        user.WaitUntil([] { return !Form().IsCameraInUse(); });
+        m_back->BecomeAnother(4711);
+        dynamic_cast<CSimulatedBankBack&>(*m_back).SetIso(100);
+        m_back->Plug();
+        m_back->PressShutter();
+        user.WaitUntil([] { return CountCaptures() == 1; });
+        WaitForPicture(user);
+        CRawImageFile file(Flow().GetCurrentImageSpec());
+        EXPECT_EQ(file.ReadSourceInfo()->GetCaptureInfo()->m_nExposureIndex, 100);
+        EXPECT_EQ(GetImageDescription()->GetISO(), 100);
+    });
+}
+
 // Whose ISO its display has, it tells the program when it starts again.
 TEST_F(CameraJourney, AnOlderPictureGivesTheBackNoISO) {
     Run([&](User& user) {

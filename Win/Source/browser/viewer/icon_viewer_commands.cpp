@@ -74,10 +74,14 @@ void CIconViewer::OpenSelected() {
 bool CIconViewer::ConfirmUnapproval() {
     const std::vector<CFileSpec> files = CopySelectedFiles();
     const auto isApproved = [this](const CFileSpec& file) { return m_pThumbnailHandler->IsApproved(file); };
-    return !IsSelectionInDoubt() || files.empty() || !std::ranges::all_of(files, isApproved) ||
-           ShowMessageBox(FormatText("Pictures that are approved: %i. Do you want to take the approval away?",
-                                     {static_cast<int>(files.size())}),
-                          MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) == IDYES;
+    if (!IsSelectionInDoubt() || files.empty() || !std::ranges::all_of(files, isApproved)) return true;
+    const int answer =
+        ShowMessageBox(FormatText("Pictures that are approved: %i. Do you want to take the approval away?",
+                                  {static_cast<int>(files.size())}),
+                       MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION);
+    // A shot may have taken the selection meanwhile.
+    if (answer == IDYES) SelectFiles(files);
+    return answer == IDYES;
 }
 
 void CIconViewer::ApproveSelected() {

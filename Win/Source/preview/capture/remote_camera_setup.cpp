@@ -48,10 +48,10 @@ std::vector<std::string> ListValues(const CPreviewWindow& form,
 }
 
 template <class Value>
-bool SetValue(const CPreviewWindow& form, bool (CExposureWindow::*set)(Value), Value value,
+bool SetValue(const CPreviewWindow& form, bool (CExposureWindow::*set)(Value, bool), Value value, bool tries,
               const char* refusal, std::string& reason) {
     CExposureWindow* window = GetExposureWindow(form);
-    const bool isSet = window && (window->*set)(value);
+    const bool isSet = window && (window->*set)(value, tries);
     reason = isSet ? "" : window ? refusal : GetLocalizedString("LumiVista is not in camera mode!", 41836);
     return isSet;
 }
@@ -80,13 +80,14 @@ RemoteCaptureType CPreviewWindow::GetRemoteCaptureType() const {
     return type == RemoteCaptureType::kSingleShot && m_bTemporaryCapture ? RemoteCaptureType::kPreview : type;
 }
 
-bool CPreviewWindow::SetRemoteCaptureType(RemoteCaptureType type, std::string& reason) {
+bool CPreviewWindow::SetRemoteCaptureType(RemoteCaptureType type, std::string& reason, bool tries) {
     if (!IsCameraMode()) return false;
     const bool isOffered = std::ranges::count(kOfferedTypes, type, &OfferedType::type) > 0;
     if (!isOffered || !IsCaptureTypeSupported(ToCaptureType(type))) {
         reason = GetLocalizedString("Unsupported image capture type!", 41840);
         return false;
     }
+    if (tries) return true;
     ChooseCaptureType(ToCaptureType(type), type == RemoteCaptureType::kPreview);
     RefillTypeCombo();
     return true;
@@ -121,19 +122,19 @@ float CPreviewWindow::GetRemoteISO() const {
     return window ? window->GetIso() : kUsualISO;
 }
 
-bool CPreviewWindow::SetRemoteShutterSpeed(std::int32_t code, std::string& reason) {
-    return SetValue(*this, &CExposureWindow::SetShutterCode, code,
+bool CPreviewWindow::SetRemoteShutterSpeed(std::int32_t code, std::string& reason, bool tries) {
+    return SetValue(*this, &CExposureWindow::SetShutterCode, code, tries,
                     GetLocalizedString("Unsupported exposure value!", 41841), reason);
 }
 
-bool CPreviewWindow::SetRemoteAperture(std::int32_t code, std::string& reason) {
-    return SetValue(*this, &CExposureWindow::SetApertureCode, code,
+bool CPreviewWindow::SetRemoteAperture(std::int32_t code, std::string& reason, bool tries) {
+    return SetValue(*this, &CExposureWindow::SetApertureCode, code, tries,
                     GetLocalizedString("Unsupported aperture value!", 41842), reason);
 }
 
-bool CPreviewWindow::SetRemoteISO(float iso, std::string& reason) {
-    return SetValue(*this, &CExposureWindow::SetIso, iso, GetLocalizedString("Unsupported ISO value!", 41843),
-                    reason);
+bool CPreviewWindow::SetRemoteISO(float iso, std::string& reason, bool tries) {
+    return SetValue(*this, &CExposureWindow::SetIso, iso, tries,
+                    GetLocalizedString("Unsupported ISO value!", 41843), reason);
 }
 
 void CPreviewWindow::RestoreCameraSetup(RemoteCaptureType type, const CImageDescription& exposure) {

@@ -70,6 +70,11 @@ void CPreviewWindow::AskForModelOfOtherBack() {
 void CPreviewWindow::UseSettingsOfBack() {
     CPreferences& preferences = *GetApp()->GetPreferences();
     const bool isAnother = preferences.UseSettingsOfBack(m_pCamera->GetProtocol()->GetSerialNumber());
+    const std::optional<float> iso = isAnother ? m_pCamera->GetProtocol()->ReadIsoOfNewBack() : std::nullopt;
+    if (iso) {
+        GetImageDescription()->SetISO(*iso);
+        m_pCamera->SetExposureScale(*iso);
+    }
     const bool isOld = m_pCamera->GetProtocol()->GetBackType() == BackType::kOld;
     if (isAnother && isOld && preferences.GetCameraType() == kBodyNone) AskForModelOfOtherBack();
     // A shown picture keeps its crop, and its own back.

@@ -259,28 +259,43 @@ std::vector<CString> CExposureWindow::ListIsoValues() const {
     return ListValues(m_iso, false);
 }
 
-bool CExposureWindow::SetShutterCode(std::int32_t code) {
+bool CExposureWindow::SetShutterCode(std::int32_t code, bool tries) {
     CImageDescription* description = GetImageDescription();
     if (description && description->GetExposure() == code) return true;
+    const int former = m_shutter.GetCurSel();
     if (!description || !m_shutter.IsWindowEnabled() || !SelectCode(m_shutter, code)) return false;
+    if (tries) {
+        m_shutter.SetCurSel(former);
+        return true;
+    }
     description->SetExposure(code);
     OnShutterChanged();
     return true;
 }
 
-bool CExposureWindow::SetApertureCode(std::int32_t code) {
+bool CExposureWindow::SetApertureCode(std::int32_t code, bool tries) {
     CImageDescription* description = GetImageDescription();
     if (description && description->GetAperture() == code) return true;
+    const int former = m_aperture.GetCurSel();
     if (!description || !m_aperture.IsWindowEnabled() || !SelectCode(m_aperture, code)) return false;
+    if (tries) {
+        m_aperture.SetCurSel(former);
+        return true;
+    }
     description->SetAperture(code);
     OnApertureChanged();
     return true;
 }
 
-bool CExposureWindow::SetIso(float iso) {
+bool CExposureWindow::SetIso(float iso, bool tries) {
     CImageDescription* description = GetImageDescription();
     if (description && std::abs(description->GetISO() - iso) < 0.1f) return true;
+    const int former = m_iso.GetCurSel();
     if (!description || !m_iso.IsWindowEnabled() || !SelectIso(iso)) return false;
+    if (tries) {
+        m_iso.SetCurSel(former);
+        return true;
+    }
     description->SetISO(iso);
     OnIsoChanged();
     return true;

@@ -35,10 +35,11 @@ public:
     std::vector<CString> ListShutterValues() const;
     std::vector<CString> ListApertureValues() const;
     std::vector<CString> ListIsoValues() const;
-    // False, and nothing has changed, for a value that the list doesn't offer.
-    bool SetShutterCode(std::int32_t code);
-    bool SetApertureCode(std::int32_t code);
-    bool SetIso(float iso);
+    // False, and nothing has changed, for a value that the list doesn't offer. Who only tries changes
+    // nothing.
+    bool SetShutterCode(std::int32_t code, bool tries);
+    bool SetApertureCode(std::int32_t code, bool tries);
+    bool SetIso(float iso, bool tries);
 
     bool OnInitDialog() override;
 
