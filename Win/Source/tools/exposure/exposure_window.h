@@ -37,9 +37,9 @@ public:
     std::vector<CString> ListIsoValues() const;
     // False, and nothing has changed, for a value that the list doesn't offer. Who only tries changes
     // nothing.
-    bool SetShutterCode(std::int32_t code, bool tries);
-    bool SetApertureCode(std::int32_t code, bool tries);
-    bool SetIso(float iso, bool tries);
+    bool SetShutterCode(std::int32_t code, bool tries = false);
+    bool SetApertureCode(std::int32_t code, bool tries = false);
+    bool SetIso(float iso, bool tries = false);
 
     bool OnInitDialog() override;
 
