@@ -196,10 +196,10 @@ public:
     std::uint8_t GetBackState() const { return m_nBackType == BackType::kBank ? m_backState : 0; }
     const BackEvents& GetEvents() const { return m_events; }
     void SetRebooted(bool rebooted) { m_events.rebooted = rebooted; }
-    // Until they are read, the back is sent no settings.
     // What stands at a back that the program has never met, whose first pictures may wait already. Nothing
     // for others.
     std::optional<float> ReadIsoOfNewBack();
+    // Until they are read, the back is sent no settings.
     bool HasUnreadSettings() const { return HasBankPages() && m_events.remoteSetupChanged; }
     void ClearRemoteSetupChanged() { m_events.remoteSetupChanged = false; }
     // How many shots at the camera the edition back has told of, and no longer telling of the last one.

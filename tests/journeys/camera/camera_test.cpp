@@ -1181,6 +1181,23 @@ TEST_F(CameraJourney, AnOldBackAsksForItsCameraModelFirst) {
     });
 }
 
+TEST_F(CameraJourney, AfterLiveVideoTheKeyboardIsWhereItWas) {
+    Run([&](User& user) {
+        constexpr UINT saturation = 1059;
+        WaitForBack(user);
+        user.Choose("Color Correction");
+        CWnd& field = user.Control(user.WaitForWindow("Color Correction"), saturation);
+        user.Click(field);
+        user.Choose("Window > Live Video");
+        user.WaitUntil([] { return Flow().GetCamera()->IsLiveVideoOn(); });
+        EXPECT_FALSE(field.IsWindowVisible());
+        m_back->PressShutter();
+        user.WaitUntil([] { return CountCaptures() == 1; });
+        WaitForPicture(user);
+        EXPECT_EQ(CWnd::GetFocus(), &field);
+    });
+}
+
 TEST_F(CameraJourney, ACaptureByKeyLeavesTheKeyboardInTheToolWindow) {
     Run([&](User& user) {
         constexpr UINT saturation = 1059;

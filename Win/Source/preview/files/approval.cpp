@@ -96,6 +96,7 @@ bool CPreviewWindow::OnRefusedKey(const CWnd&, UINT key) {
 }
 
 void CPreviewWindow::ApproveLate() {
+    if (m_lateApprovals.empty()) return;
     for (const CFileSpec& file : std::exchange(m_lateApprovals, {}))
         ApproveFile(*this, file, !IsFileApproved(file));
     UpdateApprovalState();

@@ -88,6 +88,8 @@ void CLiveVideoWindow::ShowLive(CCamera& camera) {
     camera.FollowOrientation(planes);
     m_view.SetRotation(GetImageDescription()->GetRotation());
     m_isLive = true;
+    const CWnd* focus = GetFocus();
+    m_focusBefore = focus ? focus->m_hWnd : nullptr;
     ForOtherToolWindows(&CToolWindow::HideTemporarily);
     EnableCameraControl(camera);
     InitControls(camera);
@@ -114,12 +116,12 @@ void CLiveVideoWindow::OnCancel() {
     const bool isProgramInFront = CWnd::GetForegroundWindow() != nullptr;
     // So does it while the next name is typed.
     const CWnd* focus = GetFocus();
-    const HWND elsewhere = focus && GetActiveWindow() != this ? focus->m_hWnd : nullptr;
+    const HWND next = focus && GetActiveWindow() != this ? focus->m_hWnd : m_focusBefore;
     // Hidden before the other windows return, or the desktop hands the keyboard to one of them.
     CToolWindow::OnCancel();
     EndLive();
     if (!isProgramInFront) return;
-    CWnd* const field = FromHandlePermanent(elsewhere);
+    CWnd* const field = FromHandlePermanent(next);
     if (field && field->IsWindowVisible())
         field->SetFocus();
     else if (CWnd* mainWindow = AfxGetMainWnd())

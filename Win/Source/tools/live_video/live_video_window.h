@@ -71,6 +71,8 @@ private:
     CNotifySliderCtrl m_opacity;
     CThemeComboBox m_aperture;
     int m_lastAperture = -1;
+    // Another tool window may have it, for the next name.
+    HWND m_focusBefore = nullptr;
     bool m_isLive = false;
     bool m_wasShown = false;
     // The picture for which the window was last laid out.
