@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
@@ -49,7 +50,8 @@ constexpr COLORREF kWarningRed = RGB(255, 96, 84);
 }  // namespace
 
 void CEditIconWindow::OnLButtonDown(UINT flags, CPoint point) {
-    const bool isFirst = std::exchange(m_isUntouched, false);
+    // With a message in front the keys don't follow, and the click is repeated.
+    const bool isFirst = std::exchange(m_isUntouched, IsModalDialogOpen());
     // After Return, for example.
     const bool wasWholeByClick = std::exchange(m_isWholeByClick, false);
     m_isClickedInto = isFirst || (IsWholeSelected() && !wasWholeByClick);
@@ -63,7 +65,7 @@ void CEditIconWindow::OnLButtonUp(UINT flags, CPoint point) {
     GetSel(start, end);
     if (!std::exchange(m_isClickedInto, false) || start != end) return;
     SetSel(0, -1);
-    m_isWholeByClick = true;
+    m_isWholeByClick = !IsModalDialogOpen();
 }
 
 void CEditIconWindow::OnChar(UINT character, UINT repeatCount, UINT flags) {
