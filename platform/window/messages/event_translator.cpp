@@ -5,6 +5,7 @@
 #include <QContextMenuEvent>
 #include <QDropEvent>
 #include <QInputMethodEvent>
+#include <QLineEdit>
 #include <QMenuBar>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -356,8 +357,15 @@ void AskForCursor(HWND window, UINT message, CPoint screen) {
 }
 
 // A field drops its selection for a menu that is opened by key, but not for another window.
-bool KeepSelectionForMenuBar(QWidget& widget, const QFocusEvent& focusOut) {
-    if (focusOut.reason() != Qt::MenuBarFocusReason || qobject_cast<QMenuBar*>(&widget)) return false;
+bool KeepSelection(QWidget& widget, const QFocusEvent& focusOut) {
+    const QWidget* const next = QApplication::focusWidget();
+    const bool isToldSo =
+        focusOut.reason() == Qt::ActiveWindowFocusReason || focusOut.reason() == Qt::PopupFocusReason;
+    // The program may have given the keys to the other window by itself.
+    const bool isForWindow =
+        qobject_cast<QLineEdit*>(&widget) && !isToldSo && next && next->window() != widget.window();
+    const bool isForMenu = focusOut.reason() == Qt::MenuBarFocusReason && !qobject_cast<QMenuBar*>(&widget);
+    if (!isForWindow && !isForMenu) return false;
     QFocusEvent instead(QEvent::FocusOut, Qt::ActiveWindowFocusReason);
     QApplication::sendEvent(&widget, &instead);
     return true;
@@ -897,7 +905,7 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
         case QEvent::ContextMenu:
             return ContextMenuEvent(widget, static_cast<QContextMenuEvent*>(event));
         case QEvent::FocusOut:
-            return KeepSelectionForMenuBar(*widget, *static_cast<QFocusEvent*>(event));
+            return KeepSelection(*widget, *static_cast<QFocusEvent*>(event));
         case QEvent::Polish:
             AcceptAccents(*widget);
             break;
