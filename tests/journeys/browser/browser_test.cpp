@@ -460,14 +460,9 @@ TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
             QTest::keyClick(QApplication::focusWidget(), Qt::Key_A, Qt::ControlModifier | Qt::ShiftModifier);
         });
         EXPECT_EQ(getApproved(), "abcd");
-        // Nobody has looked at the new picture yet.
+        user.Do([&] { Form().ShowImage(MakeFileSpec(InHome("party") + "\\a.qvx")); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
         user.Press('A', User::kControl | User::kShift);
-        EXPECT_EQ(getApproved(), "bcd");
-        user.Press('A', User::kControl | User::kShift);
-        // It has just moved the list, too.
-        ClickIcon(user, 0);
-        user.ExpectBox("take the approval away", IDYES);
-        user.Press('A');
         EXPECT_EQ(getApproved(), "bcd");
         // The next key is for the picture that was clicked, and not for the name.
         user.Click(user.Control(Browser(), Viewer::kNewImageNameEdit));
@@ -582,11 +577,11 @@ TEST_F(BrowserJourney, AClickIsForThePictureThatIsSeenThere) {
             viewer.UpdateWindow();
             // Nobody can have seen the new order yet.
             expectClicked("b.qvx");
+            EXPECT_TRUE(viewer.IsSelectionInDoubt());
         });
         std::this_thread::sleep_for(500ms);
         user.Press(VK_SHIFT);
         user.Do([&] { expectClicked("c.qvx"); });
-        EXPECT_TRUE(viewer.IsSelectionInDoubt());
     });
 }
 

@@ -159,7 +159,8 @@ TEST_F(ServiceJourney, TheHardwareTestSparesPicturesThatCouldNotBeFetched) {
         std::string told;
         bool isBusy = false;
         const MessageBoxAnswers answers([&](const MessageBoxRequest& request) {
-            told = request.text.String();
+            // The picture may be tried again right after a message.
+            told += request.text.String();
             isBusy = CBusyLock::IsBusy();
             return IDOK;
         });
@@ -462,6 +463,9 @@ TEST_F(ServiceJourney, TheFeedersPositionIsTakenOver) {
         moveFeeder("6");
         EXPECT_FALSE(View().HasImage());
         gScanQvxDestination = MakeFileSpec(InHome(""));
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        Flow().GetPreferences().SetFeederFromPosition(6);
+        Flow().GetPreferences().SetFeederToPosition(6);
         user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
         WaitForPicture(user);
         moveFeeder("2");
