@@ -4,6 +4,7 @@
 
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/preview/controls/form_items.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_correction.h"
@@ -523,6 +524,15 @@ TEST_F(BatchJourney, ScansKeepTheirColoursWhenTheyGetTheSettingsOfAnOpenedFile) 
             WaitForPicture(user);
             ASSERT_EQ(GetImageCorrection()->GetInputProfile().GetName(), profileOfFile);
         };
+        open();
+        // The crop and the size of a film in the scanner are none of the stored pictures'.
+        user.Do([] { Form().OnCapture(); });
+        WaitForPicture(user);
+        user.Enter(user.Control(Form(), FormItem::kZoom), "43");
+        CWnd& refused = StartSaving(user, {"a.qvx"}, "Normal");
+        user.Click(user.Control(refused, 1119));
+        user.ExpectBox("belong to the film in the scanner", IDNO);
+        user.Click(user.Control(refused, kSave));
         open();
         CWnd& dialog = StartSaving(user, {"a.qvx"}, "Normal");
         user.Click(user.Control(dialog, 1119));

@@ -16,12 +16,14 @@
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/framework/dialogs/jpeg_quality_dialog.h"
 #include "Win/Source/preview/dialogs/small_questions.h"
+#include "Win/Source/preview/form_access.h"
 #include "common/scope_exit.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/colour/color_manager.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/string_printf.h"
+#include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/pipeline/image/image_data.h"
@@ -71,6 +73,17 @@ bool WantsFullSize(const std::vector<std::unique_ptr<CImageSetting>>& settings) 
                MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) == IDYES;
 }
 
+// Those of a film preview are no part of the settings that stored pictures get.
+bool ConfirmWithoutCropOfFilm(const CCaptureFlow& flow) {
+    const CImageDescription& shown = *GetImageDescription();
+    if (flow.AreSettingsOfPicture() || (!shown.HasCrop() && !shown.IsZoomChosen())) return true;
+    return ShowMessageBox(
+               "The crop and the output size that are shown belong to the film in the scanner. The "
+               "selected pictures are saved with the other settings, but whole. Do you want to "
+               "go on?",
+               MB_YESNO | MB_ICONQUESTION) == IDYES;
+}
+
 void ReportUnsavedImages() {
     ShowMessageBox(GetLocalizedString("Not all images could be saved. Please check that the destination can "
                                       "be written, and that no two images have the same name.",
@@ -98,7 +111,9 @@ void CThumbnailHandlerPC::SaveSelected() try {
     if (colors && !ConfirmOutputProfiles(GetCorrections(CopySettingsToSave(files)),
                                          GetCaptureFlow()->GetPreferences(), *colors))
         return;
-    const bool isIndividual = options.m_SaveMode == BatchSaveMode::Normal && options.m_bIndividualSettings;
+    const bool isNormal = options.m_SaveMode == BatchSaveMode::Normal;
+    const bool isIndividual = isNormal && options.m_bIndividualSettings;
+    if (isNormal && !isIndividual && !ConfirmWithoutCropOfFilm(*GetCaptureFlow())) return;
     GetSaveOptions().m_bFullSize = isIndividual && WantsFullSize(CopySettingsToSave(files));
     if (!(options.m_bExportJob ? PrepareExportJob() : isLayers ? AskLayersFile() : AskSaveFolder(files)))
         return;
