@@ -1,5 +1,6 @@
 // The commands of the Edit menu.
 
+#include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/controls/accel_aware_edit.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/preview.h"
@@ -56,6 +57,8 @@ void CPreviewWindow::OnUndo() {
         field->SendMessage(WM_UNDO);
         return;
     }
+    for (const CIconViewer* list : {CIconViewer::GetThumbnailsViewer(), CIconViewer::GetImportViewer()})
+        if (list && list->TellOfDeleted()) return;
     if (!m_pPreview) return;
     if (COutputSizeFields& fields = m_pControls->outputSize; fields.HasTypedText()) {
         // Before the first preview there may be no step to go back to.

@@ -148,6 +148,14 @@ TEST_F(BrowserJourney, ACaptureThatComesWhileTheUserSelectsIsNotDeletedInsteadUn
         user.Press(VK_DELETE, User::kShift);
         user.WaitUntilIdle();
         EXPECT_THAT(Listed(), ElementsAre("a", "b", "New 001", "New 002", "New 003", "New 004"));
+        // Undo would take back the changes of the shown picture.
+        user.Do([] { Form().OnRotateClockwise(); });
+        user.WaitUntilIdle();
+        const int rotation = GetImageDescription()->GetRotation();
+        ASSERT_NE(rotation, 0);
+        user.ExpectBox("in the trash can be restored");
+        user.Press('Z', User::kControl);
+        EXPECT_EQ(GetImageDescription()->GetRotation(), rotation);
     });
 }
 

@@ -177,6 +177,8 @@ public:
     void ModifySelected();
     // True when something was deleted or handed on.
     bool DeleteSelected();
+    // For an Undo in this window: it would take the changes of another picture, and bring none back.
+    bool TellOfDeleted() const;
     void SaveOrLoadSelected();
     void ImportRawTIFF(CWnd* parent);
     // The next free name of a raw capture file in the viewer's folder.
@@ -348,6 +350,7 @@ private:
         std::vector<CFileSpec> selection;
         std::vector<Click> clicks;
     };
+    std::optional<std::uint64_t> m_deletedAt;
     std::optional<LateClicks> m_lateClicks;
     // At the top left when the program last ended; brought into view once.
     CFileSpec m_StartFile;

@@ -16,6 +16,7 @@
 #include "Win/Source/framework/dialogs/recycle_files_dialog.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
+#include "common/clock.h"
 #include "engine/camera/storage/image_directory.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application/application_services.h"
@@ -145,9 +146,19 @@ bool CIconViewer::DeleteSelected() {
     const std::optional<DeleteMode> mode = AskDeleteMode(*this, files);
     if (!mode) return false;
     const bool deleted = files.Select() && DeleteChosen(*mode);
+    if (deleted) m_deletedAt = GetTickCount64();
     if (files.GetReplaced())
         ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(*files.GetReplaced()), MB_ICONERROR);
     return deleted;
+}
+
+bool CIconViewer::TellOfDeleted() const {
+    constexpr std::uint64_t timeToRegret = 60'000;
+    if (!m_deletedAt || GetTickCount64() - *m_deletedAt > timeToRegret || GetActiveWindow() != GetParent())
+        return false;
+    ShowMessageBox("Undo doesn't bring deleted pictures back. What lies in the trash can be restored there.",
+                   MB_ICONINFORMATION);
+    return true;
 }
 
 bool CIconViewer::DeleteChosen(DeleteMode mode) {
