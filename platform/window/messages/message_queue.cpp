@@ -149,11 +149,11 @@ void MessageQueue::FinishEarlierInput() {
         InputEvent input;
         {
             const std::lock_guard lock(m_guard);
-            const auto posted = std::ranges::find_if(
-                m_waiting, [](const InputEvent& waiting) { return waiting.keys && !IsInput(waiting); });
-            if (posted == m_waiting.end()) return;
-            input = *posted;
-            m_waiting.erase(posted);
+            const auto earlier =
+                std::ranges::find_if(m_waiting, [](const auto& waiting) { return waiting.keys.has_value(); });
+            if (earlier == m_waiting.end()) return;
+            input = *earlier;
+            m_waiting.erase(earlier);
         }
         Deliver(input);
     }

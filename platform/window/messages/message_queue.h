@@ -52,7 +52,8 @@ public:
     void SetTimer(HWND window, std::uintptr_t id, UINT milliseconds);
     bool KillTimer(HWND window, std::uintptr_t id);
 
-    // What the handlers of earlier input have posted comes before newer input, which is about its outcome.
+    // Input that has waited for a busy program, and what its handlers have posted, comes before newer input,
+    // which is about its outcome.
     void FinishEarlierInput();
     // While this is true, input events must be collected instead of delivered.
     bool IsCollecting() const { return m_collecting; }

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QTest>
+#include <QTimer>
 #include <functional>
 #include <stdexcept>
 
@@ -191,6 +192,20 @@ TEST_F(MainWindowsTest, KeepATextWholeWhoseBeginningAProgressWindowGot) {
     for (const CWnd* receiver : {static_cast<const CWnd*>(&progress), static_cast<const CWnd*>(&width)})
         for (const bool isLate : {false, true})
             EXPECT_EQ(type(Qt::Key_2, *receiver, isLate), "28.5");
+}
+
+TEST_F(MainWindowsTest, GetLettersInTheirOrderThoughTheFirstHasWaited) {
+    CEdit name;
+    name.Create(WS_CHILD | WS_VISIBLE, CRect(0, 0, 80, 20), &previewForm, 7);
+    name.SetFocus();
+    QWidget* const field = QApplication::focusWidget();
+    CWnd other;
+    other.CreateEx(0, "", "other", WS_POPUP | WS_VISIBLE, CRect(0, 0, 30, 20), nullptr);
+    QTimer::singleShot(0, [&] { QTest::keyClick(field, Qt::Key_P); });
+    ServeWindow(&other);
+    EXPECT_EQ(name.GetWindowText(), "");
+    QTest::keyClicks(field, "ace");
+    EXPECT_EQ(name.GetWindowText(), "pace");
 }
 
 TEST_F(MainWindowsTest, StayDisabledUnderAMessageWhenAnOperationEnds) {
