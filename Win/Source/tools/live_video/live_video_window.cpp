@@ -20,6 +20,7 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/device/planes_lease.h"
 #include "engine/imagemodel/image_description.h"
+#include "platform/window/controls/edit.h"
 #include "platform/window/desktop.h"
 
 using namespace LiveVideoItem;
@@ -121,7 +122,7 @@ void CLiveVideoWindow::OnCancel() {
     CToolWindow::OnCancel();
     EndLive();
     if (!isProgramInFront) return;
-    CWnd* const field = FromHandlePermanent(next);
+    auto* const field = dynamic_cast<CEdit*>(FromHandlePermanent(next));
     if (field && field->IsWindowVisible())
         field->SetFocus();
     else if (CWnd* mainWindow = AfxGetMainWnd())
