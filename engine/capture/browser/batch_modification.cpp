@@ -682,7 +682,6 @@ void CThumbnailHandler::ApproveFiles(std::span<const CFileSpec> files, bool appr
         InvalidateIcon(files[i]);
         m_pCaptureFlow->NotifyIfCurrent(files[i]);
     }
-    m_keptApprovals->Store();
 }
 
 std::int32_t CThumbnailHandler::ToggleApproval() {
@@ -708,6 +707,7 @@ std::int32_t CThumbnailHandler::ToggleApproval() {
         ApproveFiles(files.subspan(done, count), approves, outcome);
         done += count;
     }
+    m_keptApprovals->Store();
     std::ranges::copy(files.subspan(done), std::back_inserter(outcome.unchanged));
     progress.End();
     ReportUnchanged(files.size(), outcome);

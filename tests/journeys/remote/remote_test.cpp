@@ -212,9 +212,14 @@ TEST_F(RemoteJourney, ASetupIsWrittenWholeOrNotAtAll) {
         EXPECT_THAT(window.GetDlgItemText(kLogField).String(), HasSubstr("121 (eErrorLumiVistaISOInvalid)"));
         user.SavePicture("Server");
 
+        // The photographer may release the shutter meanwhile.
+        m_back->StartTrace();
         // The second time every value is the current one; then all are left out.
         for (const Wish& wish : {good, good, Wish(), With([](Wish& same) { same.m_sISO = "100"; })})
             ExpectSuccess(client->Ask(kPutCameraSetup, Wish(wish)));
+        constexpr std::uint8_t modeSelect6 = 0x15, modeSelect10 = 0x55;
+        for (const TracedCommand& command : m_back->GetTrace())
+            EXPECT_TRUE(command.cdb.at(0) != modeSelect6 && command.cdb.at(0) != modeSelect10);
         const CEventGetCameraSetupResponse after = GetSetup(*client);
         EXPECT_EQ(after.m_nCurrentCaptureType, good.m_nCaptureType);
         EXPECT_EQ(after.m_nCurrentShutterSpeed, good.m_nShutterSpeed);
