@@ -13,6 +13,10 @@ void ServeWindow(const CWnd* window, UINT first = 0, UINT last = 0);
 // For a field that only waits to be read: the user can type there while the window around it is blocked.
 void LetUserTypeAlways(const CWnd& field, bool always = true);
 
+// For a field whose text is typed between other things: who goes from there to a list has the keyboard there
+// again after the choice, with all selected. Otherwise the next text would choose something else in the list.
+void ReturnFromListsTo(const CWnd& field);
+
 // A window that comes up may do so in the midst of a text. What is typed there is still meant for that field:
 // one that always takes text gets it, others refuse the rest, which alone would be another text.
 void KeepTextFrom(const CWnd& window, HWND field);

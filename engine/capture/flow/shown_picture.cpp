@@ -155,7 +155,21 @@ std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::CopyChanges() const {
 
 bool CCaptureFlow::ShownPicture::StoreChanges() {
     // Until the picture is left it isn't known what the setup or the size was for.
-    return HasOnlySetupForNext() || HasOnlyOutputForNext() || StoreAllChanges();
+    if (HasOnlySetupForNext()) return StorePartInUse();
+    return HasOnlyOutputForNext() || StoreAllChanges();
+}
+
+// Whoever has turned or cropped the picture meant that one.
+bool CCaptureFlow::ShownPicture::StorePartInUse() {
+    const std::unique_ptr<CImageSetting> inUse = m_flow.CopySettingsInUse();
+    if (ShowTheSamePart(*m_settings, *inUse)) return true;
+    if (!IsInFile() || !Write(std::bind_front(&ShownPicture::MakeSettingWithPartInUse, this))) return false;
+    CImageDescription& description = *m_settings->GetDescription();
+    const CImageDescription& shown = *inUse->GetDescription();
+    description.SetRotation(shown.GetRotation());
+    description.SetMirror(shown.GetMirror());
+    description.SetCrop(shown.GetCropLeft(), shown.GetCropTop(), shown.GetCropRight(), shown.GetCropBottom());
+    return true;
 }
 
 bool CCaptureFlow::ShownPicture::StoreAllChanges() {
@@ -230,9 +244,7 @@ void CCaptureFlow::ShownPicture::SettleChosenSetup(bool isThere) {
     if (IsMeantForBoth(
             GetLocalizedString("Is the setup that you have chosen since meant for it, too?", 64525)))
         return ForgetChosenSetup();
-    // Whoever has turned or cropped the picture meant that one.
-    if (!ShowTheSamePart(*m_settings, *m_flow.CopySettingsInUse()))
-        static_cast<void>(Write(std::bind_front(&ShownPicture::MakeSettingWithPartInUse, this)));
+    static_cast<void>(StorePartInUse());
     // It stays in the list: the user may have put that frame right.
     static_cast<void>(m_flow.ChangeStoredSettings(m_file, [this](CRawImageFile& file) {
         std::unique_ptr<CImageSetting> setting = MakeChangedSetting(file);

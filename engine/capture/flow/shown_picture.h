@@ -81,6 +81,7 @@ private:
     bool HasOnlyOutputForNext() const;
     bool IsMeantForBoth(const char* question) const;
     bool StoreAllChanges();
+    bool StorePartInUse();
     std::unique_ptr<CImageSetting> MakeSettingWithPartInUse(CRawImageFile& file);
     using MakeSetting = std::function<std::unique_ptr<CImageSetting>(CRawImageFile& file)>;
     bool Write(const MakeSetting& make);

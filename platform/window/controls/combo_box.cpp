@@ -1,17 +1,27 @@
 #include "platform/window/controls/combo_box.h"
 
 #include <QAbstractItemView>
+#include <QApplication>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QStandardItemModel>
 #include <QStyledItemDelegate>
 
+#include "common/clock.h"
 #include "platform/window/controls/native_control.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/controls/wheel_guard.h"
 #include "platform/window/native/qt_convert.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
+
+// The last of the fields that get the keyboard back from lists to have lost it.
+struct LeftField {
+    HWND field = nullptr;
+    std::uint64_t time = 0;
+};
+LeftField s_leftField;
 
 class NativeComboBox;
 
@@ -159,7 +169,22 @@ public:
             Qt::QueuedConnection);
     }
     void ReportClosing() {
-        if (std::exchange(m_isClosing, false)) NotifyParent(CBN_CLOSEUP);
+        if (!std::exchange(m_isClosing, false)) return;
+        const QPointer<QWidget> guard = m_widget;
+        NotifyParent(CBN_CLOSEUP);
+        if (guard) ReturnKeyboard();
+    }
+    // With a click into another window the field may lose it before the list is opened, or after that.
+    void ReturnKeyboard() {
+        constexpr std::uint64_t longestClick = 500;
+        const std::uint64_t first = std::min(m_openedAt, s_leftField.time);
+        const std::uint64_t last = std::max(m_openedAt, s_leftField.time);
+        if (!Widget().hasFocus() || last - first > longestClick) return;
+        const NativeWindow* field = NativeWindow::Find(s_leftField.field);
+        if (!field || !field->m_enabled || !field->m_widget->isVisible()) return;
+        CWnd* object = CWnd::FromHandle(field->m_handle);
+        object->SetFocus();
+        SelectWholeText(*object);
     }
 
     int m_fieldHeight = 0;
@@ -167,6 +192,7 @@ public:
     int m_droppedWidth = 0;
     bool m_isOpen = false;
     bool m_isClosing = false;
+    std::uint64_t m_openedAt = 0;
 
 private:
     void MakeEditable() {
@@ -197,6 +223,7 @@ void ComboWidget::showPopup() {
     if (!m_native) return;
     const QPointer<QWidget> guard = this;
     m_native->m_isOpen = true;
+    m_native->m_openedAt = GetTickCount64();
     m_native->NotifyParent(CBN_DROPDOWN);
     if (!guard) return;
     view()->setMinimumWidth(std::max(m_native->m_droppedWidth, width()));
@@ -246,6 +273,14 @@ NativeComboBox* Find(const CComboBox* comboBox) {
 
 std::unique_ptr<NativeWindow> MakeComboBox(const CREATESTRUCT& create, QWidget* parent) {
     return std::make_unique<NativeComboBox>(create, parent);
+}
+
+void ReturnFromListsTo(const CWnd& field) {
+    const NativeWindow* native = NativeWindow::Find(field.m_hWnd);
+    if (!native) return;
+    QObject::connect(qApp, &QApplication::focusChanged, native->m_widget, [native](QWidget* from, QWidget*) {
+        if (NativeWindow::FromWidget(from) == native) s_leftField = {native->m_handle, GetTickCount64()};
+    });
 }
 
 bool CComboBox::Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id) {

@@ -335,19 +335,21 @@ TEST_F(BrowserJourney, TheNextNameIsTypedWhileAShotArrives) {
     });
 }
 
-TEST_F(BrowserJourney, WhoSortsBetweenTwoNamesGoesOnWithTheNextName) {
+TEST_F(BrowserJourney, WhoChoosesSomethingBetweenTwoNamesGoesOnWithTheNextName) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"one"}));
         ClickIcon(user, 0);
         CWnd& name = user.Control(Browser(), kNameField);
         user.Click(name);
-        for (const std::string button : {"", "...and approval"}) {
+        const std::function<void()> deeds[] = {
+            [&] { user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name"); },
+            [&] { user.Click(user.Control(Browser(), "...and approval")); },
+            [&] { user.Select(user.Control(Form(), FormItem::kModeCombo), "Grayscale"); },
+        };
+        for (const auto& deed : deeds) {
             user.Type("Anna");
             user.Press(VK_RETURN);
-            if (button.empty())
-                user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
-            else
-                user.Click(user.Control(Browser(), button));
+            deed();
             user.Type("Clara Ott");
             user.Press(VK_RETURN);
             EXPECT_EQ(name.GetWindowText(), "Clara Ott");

@@ -670,6 +670,32 @@ TEST_F(FilmJourney, ASetupBesideAnOpenedScanIsOnlyItsOwnWhenTheUserSaysSo) {
     });
 }
 
+// The desktop may end before the user can be asked.
+TEST_F(FilmJourney, ACropBesideASetupThatMayBeForTheNextFilmIsStoredAtOnce) {
+    Run([&](User& user) {
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome(""));
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        const CFileSpec scan = Flow().GetCurrentImageSpec();
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+        user.Drag(View(), ToView({0.2, 0.2}), ToView({0.7, 0.8}));
+        const float width = GetImageDescription()->GetCropWidth();
+        const auto expectStored = [&](std::int16_t filmType) {
+            CRawImageFile file(scan);
+            const CImageSetting& stored = *file.GetCurrentSetting();
+            EXPECT_EQ(stored.GetCorrection()->GetFilmType(), filmType);
+            EXPECT_TRUE(stored.GetDescription()->HasCrop());
+            EXPECT_NEAR(stored.GetDescription()->GetCropWidth(), width, 0.01 * width);
+        };
+        user.Do([] { Flow().StoreChangedSettingsIfPossible(); });
+        expectStored(kFilmPositive);
+        user.ExpectBox("meant for it, too?", IDYES);
+        Press(user, kCaptureButton);
+        expectStored(kFilmColorNegative);
+    });
+}
+
 TEST_F(FilmJourney, ASizeForTheNextFilmLeavesTheLastFrameAsItIs) {
     Run([&](User& user) {
         std::filesystem::create_directory(HostInHome("roll"));

@@ -99,9 +99,6 @@ const MessageMap& CIconWindow::GetMessageMap() const {
             On::Control(CBN_SELCHANGE, kLocationCombo, &Self::OnLocationSelected),
             On::Control(CBN_SELCHANGE, kSortCombo, &Self::ApplySortMode),
             On::Control(CBN_SELCHANGE, kSizeCombo, &Self::OnIconSize),
-            On::Control(CBN_CLOSEUP, kLocationCombo, &Self::ReturnToName),
-            On::Control(CBN_CLOSEUP, kSortCombo, &Self::ReturnToName),
-            On::Control(CBN_CLOSEUP, kSizeCombo, &Self::ReturnToName),
             On::Control(EN_KILLFOCUS, kSearchEdit, &Self::OnSearchLeft),
             On::Control(EN_SETFOCUS, kNewImageNameEdit, &Self::OnNameEntered),
             On::Control(EN_CHANGE, kNewImageNameEdit, &Self::OnNameTyped),
@@ -167,6 +164,7 @@ void CIconWindow::AttachControls() {
         m_nameEdit.SubclassDlgItem(kNewImageNameEdit, this);
         // The next person's name is typed while the last shot of the former one arrives.
         LetUserTypeAlways(m_nameEdit);
+        ReturnFromListsTo(m_nameEdit);
         // Half a word would show, and select, other pictures.
         LetUserTypeAlways(m_searchEdit);
     }
