@@ -13,9 +13,14 @@ void ServeWindow(const CWnd* window, UINT first = 0, UINT last = 0);
 // For a field that only waits to be read: the user can type there while the window around it is blocked.
 void LetUserTypeAlways(const CWnd& field, bool always = true);
 
-// For a field whose text is typed between other things: who goes from there to a list has the keyboard there
-// again after the choice, with all selected. Otherwise the next text would choose something else in the list.
-void ReturnFromListsTo(const CWnd& field);
+// For a field whose text is typed between other things: who goes from there to a list, or to a button that
+// calls ReturnKeyboard, has the keyboard there again, with all selected. Otherwise the next text would be
+// lost.
+void ReturnKeyboardTo(const CWnd& field);
+// For the handler of a click, which may have brought another window to the front.
+void ReturnKeyboard();
+// For what began at that time, as GetTickCount64 counts.
+void ReturnKeyboard(std::uint64_t start);
 
 // A window that comes up may do so in the midst of a text. What is typed there is still meant for that field:
 // one that always takes text gets it, others refuse the rest, which alone would be another text.
@@ -48,6 +53,8 @@ struct UserPress {
 };
 // The last key or button that the user has pressed, or turn of the wheel, in one of the program's windows.
 std::optional<UserPress> GetLastPress();
+// When a button of the mouse went down, if no key has since.
+std::optional<std::uint64_t> GetStartOfClick();
 // For a handler of a key or a click: when it happened. The program may have been busy since, for example with
 // the shot that has changed what the user saw.
 std::uint64_t GetTimeOfInput();

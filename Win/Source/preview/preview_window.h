@@ -141,6 +141,7 @@ public:
 
     // --- Capture, scan and save (capture/) ---
 
+    void OnCaptureClicked();
     void OnCapture();
     // The same, whatever keys are held.
     void CaptureImage();

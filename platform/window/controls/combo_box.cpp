@@ -1,7 +1,6 @@
 #include "platform/window/controls/combo_box.h"
 
 #include <QAbstractItemView>
-#include <QApplication>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QStandardItemModel>
@@ -16,13 +15,6 @@
 
 namespace {
 
-// The last of the fields that get the keyboard back from lists to have lost it.
-struct LeftField {
-    HWND field = nullptr;
-    std::uint64_t time = 0;
-};
-LeftField s_leftField;
-
 class NativeComboBox;
 
 class ComboWidget : public WheelGuard<QComboBox> {
@@ -35,6 +27,7 @@ public:
 
 protected:
     void paintEvent(QPaintEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
 };
 
 class ItemPainter : public QStyledItemDelegate {
@@ -172,19 +165,7 @@ public:
         if (!std::exchange(m_isClosing, false)) return;
         const QPointer<QWidget> guard = m_widget;
         NotifyParent(CBN_CLOSEUP);
-        if (guard) ReturnKeyboard();
-    }
-    // With a click into another window the field may lose it before the list is opened, or after that.
-    void ReturnKeyboard() {
-        constexpr std::uint64_t longestClick = 500;
-        const std::uint64_t first = std::min(m_openedAt, s_leftField.time);
-        const std::uint64_t last = std::max(m_openedAt, s_leftField.time);
-        if (!Widget().hasFocus() || last - first > longestClick) return;
-        const NativeWindow* field = NativeWindow::Find(s_leftField.field);
-        if (!field || !field->m_enabled || !field->m_widget->isVisible()) return;
-        CWnd* object = CWnd::FromHandle(field->m_handle);
-        object->SetFocus();
-        SelectWholeText(*object);
+        if (guard && Widget().hasFocus()) ReturnKeyboard(m_openedAt);
     }
 
     int m_fieldHeight = 0;
@@ -235,6 +216,15 @@ void ComboWidget::hidePopup() {
     if (m_native && m_native->m_isOpen) m_native->ListClosed();
 }
 
+// Outside a dialog a text is meant for a field, and would choose one item after the other here.
+void ComboWidget::keyPressEvent(QKeyEvent* event) {
+    const bool isText = !event->text().isEmpty() && event->text()[0].isPrint();
+    const bool isInDialog =
+        m_native && CWnd::FromHandle(m_native->m_handle)->GetTopLevelParent()->IsInModalLoop();
+    if (isText && !isEditable() && !isInDialog) return event->accept();
+    QComboBox::keyPressEvent(event);
+}
+
 void ComboWidget::paintEvent(QPaintEvent* event) {
     if (isEditable() || !m_native) {
         QComboBox::paintEvent(event);
@@ -273,14 +263,6 @@ NativeComboBox* Find(const CComboBox* comboBox) {
 
 std::unique_ptr<NativeWindow> MakeComboBox(const CREATESTRUCT& create, QWidget* parent) {
     return std::make_unique<NativeComboBox>(create, parent);
-}
-
-void ReturnFromListsTo(const CWnd& field) {
-    const NativeWindow* native = NativeWindow::Find(field.m_hWnd);
-    if (!native) return;
-    QObject::connect(qApp, &QApplication::focusChanged, native->m_widget, [native](QWidget* from, QWidget*) {
-        if (NativeWindow::FromWidget(from) == native) s_leftField = {native->m_handle, GetTickCount64()};
-    });
 }
 
 bool CComboBox::Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id) {

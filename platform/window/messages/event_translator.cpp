@@ -59,6 +59,7 @@ bool s_handlesInput = false;
 // At the newest event, which the program may not have been given yet.
 HeldKeys s_newestKeys;
 std::optional<UserPress> s_lastPress;
+std::optional<std::uint64_t> s_startOfClick;
 constexpr std::uint64_t kThinkingMilliseconds = 30'000;
 int s_refusedInput = 0;
 
@@ -247,6 +248,8 @@ bool IsTyping(const QEvent& press) {
 void NoteHeldKeys(const QInputEvent& event) {
     if (IsPress(event))
         s_lastPress = {GetTickCount64() - GetDelayOfInput(event.timestamp()), IsTyping(event)};
+    if (IsKeyDown(event)) s_startOfClick.reset();
+    if (event.type() == QEvent::MouseButtonPress) s_startOfClick = GetTickCount64();
     if (event.type() == QEvent::MouseButtonRelease && s_lastPress) s_lastPress->time = GetTickCount64();
     const Qt::KeyboardModifiers modifiers = event.modifiers();
     s_newestKeys[VK_SHIFT] = modifiers.testFlag(Qt::ShiftModifier);
@@ -818,6 +821,10 @@ void ClosePopups() {
 
 std::optional<UserPress> GetLastPress() {
     return s_lastPress;
+}
+
+std::optional<std::uint64_t> GetStartOfClick() {
+    return s_startOfClick;
 }
 
 std::uint64_t GetTimeOfInput() {

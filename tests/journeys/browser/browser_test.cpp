@@ -808,6 +808,24 @@ protected:
     CSimulatedBankBack* m_back = nullptr;
 };
 
+// A barcode reader types it wherever the keyboard is.
+TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
+    PhotographClass([&](User& user) {
+        SelectName(user, "Anna");
+        user.Press(VK_RETURN);
+        Press(user, kCaptureButton);
+        user.Type("Paul");
+        user.Press(VK_RETURN);
+        Press(user, kCaptureButton);
+        EXPECT_THAT(Listed(), testing::ElementsAre("Anna 001", "Paul 001"));
+
+        CWnd& type = user.Control(Form(), FormItem::kTypeCombo);
+        user.Do([&] { type.SetFocus(); });
+        user.Type("Pia Moll");
+        EXPECT_EQ(type.GetWindowText(), "Single Shot");
+    });
+}
+
 TEST_F(ClassPhotos, AShotGetsTheNameAndTheFolderOfTheMomentInWhichItWasTaken) {
     PhotographClass([&](User& user) {
         user.Click(user.Control(Browser(), kNameField));

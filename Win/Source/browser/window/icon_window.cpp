@@ -164,7 +164,7 @@ void CIconWindow::AttachControls() {
         m_nameEdit.SubclassDlgItem(kNewImageNameEdit, this);
         // The next person's name is typed while the last shot of the former one arrives.
         LetUserTypeAlways(m_nameEdit);
-        ReturnFromListsTo(m_nameEdit);
+        ReturnKeyboardTo(m_nameEdit);
         // Half a word would show, and select, other pictures.
         LetUserTypeAlways(m_searchEdit);
     }
@@ -293,13 +293,13 @@ void CIconWindow::ShowFilteredList() {
 
 void CIconWindow::OnApprovalSort() {
     ApplySortMode();
-    ReturnToName();
+    ReturnKeyboard();
 }
 
 void CIconWindow::OnSortDirection() {
     m_isSortAscending = !m_isSortAscending;
     ApplySortMode();
-    ReturnToName();
+    ReturnKeyboard();
 }
 
 void CIconWindow::OnSortChanged(WPARAM viewer, LPARAM icon) {
@@ -341,13 +341,6 @@ bool CIconWindow::GiveUpTypedName() {
 
 // Who chooses another folder or order between two names goes on with the next name. Elsewhere its letters
 // would be commands.
-void CIconWindow::ReturnToName() {
-    const CWnd* focus = GetFocus();
-    if (!focus || !m_nameEdit.WasLeftFor(*focus)) return;
-    m_nameEdit.SetFocus();
-    m_nameEdit.SetSel(0, -1);
-}
-
 void CIconWindow::OnNameEntered() {
     if (!IsAppQuitting() && GetPreviewWindow()) GetPreviewWindow()->FinishNextName();
 }
@@ -401,7 +394,7 @@ void CIconWindow::OnCropFrames() {
         if (GetPreview()) GetPreview()->Invalidate(false);
     }
     ShowCropFrames();
-    ReturnToName();
+    ReturnKeyboard();
 }
 
 void CIconWindow::ShowCropFrames() {

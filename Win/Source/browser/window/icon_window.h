@@ -21,12 +21,8 @@ constexpr UINT kCommandRaiseImportWindow = 32928;
 
 // The fields for the next image's name and for the search text.
 class CEditIconWindow : public CWordsEdit {
-public:
-    bool WasLeftFor(const CWnd& control) const { return m_leftFor == control.m_hWnd; }
-
 protected:
     void OnKillFocus(CWnd* winner) override {
-        m_leftFor = winner ? winner->m_hWnd : nullptr;
         m_isWholeByClick = false;
         m_isUntouched = true;
         CWordsEdit::OnKillFocus(winner);
@@ -45,7 +41,6 @@ protected:
 private:
     bool IsWholeSelected() const;
 
-    HWND m_leftFor = nullptr;
     // Since it last had no keys. It may get them only after the press.
     bool m_isUntouched = true;
     bool m_isClickedInto = false;
@@ -122,7 +117,6 @@ private:
     void OnIconSize();
     void MakeRoomForIcons();
     void OnSearchLeft();
-    void ReturnToName();
     void OnApprovalSort();
     void OnNameEntered();
     void OnNameTyped();

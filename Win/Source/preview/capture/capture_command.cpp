@@ -26,6 +26,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -52,6 +53,12 @@ CaptureResult CaptureBesideUser(CCaptureFlow& flow, bool temporary) {
 }
 
 }  // namespace
+
+void CPreviewWindow::OnCaptureClicked() {
+    // The next name is typed, or read by a scanner, while the shot is taken.
+    if (IsCameraMode()) ReturnKeyboard();
+    OnCapture();
+}
 
 void CPreviewWindow::OnCapture() {
     // A running capture keeps the message loop alive, and with it this command.

@@ -34,7 +34,7 @@ const MessageMap& CPreviewWindow::GetMessageMap() const {
     static const MessageMap map(
         CFormView::GetMessageMap(),
         {
-            On::Clicked(kCaptureButton, &CPreviewWindow::OnCapture),
+            On::Clicked(kCaptureButton, &CPreviewWindow::OnCaptureClicked),
             On::Clicked(kSaveButton, &CPreviewWindow::OnSave),
             On::Command(ID_EDIT_UNDO, &CPreviewWindow::OnUndo),
             On::Command(ID_EDIT_REDO, &CPreviewWindow::OnRedo),

@@ -1,0 +1,42 @@
+#include "platform/window/user_beside_work.h"
+
+#include <QApplication>
+#include <algorithm>
+
+#include "common/clock.h"
+#include "platform/window/controls/native_control.h"
+#include "platform/window/window.h"
+
+namespace {
+
+// The last of the fields that get the keyboard back to have lost it.
+struct LeftField {
+    HWND field = nullptr;
+    std::uint64_t time = 0;
+};
+LeftField s_left;
+
+}  // namespace
+
+void ReturnKeyboardTo(const CWnd& field) {
+    const NativeWindow* native = NativeWindow::Find(field.m_hWnd);
+    if (!native) return;
+    QObject::connect(qApp, &QApplication::focusChanged, native->m_widget, [native](QWidget* from, QWidget*) {
+        if (NativeWindow::FromWidget(from) == native) s_left = {native->m_handle, GetTickCount64()};
+    });
+}
+
+void ReturnKeyboard() {
+    if (const auto start = GetStartOfClick()) ReturnKeyboard(*start);
+}
+
+void ReturnKeyboard(std::uint64_t start) {
+    // With a click into another window the field may lose it before the press or after that.
+    constexpr std::uint64_t longestChange = 500;
+    const auto [first, last] = std::minmax(start, s_left.time);
+    const NativeWindow* field = NativeWindow::Find(s_left.field);
+    if (last - first > longestChange || !field || !field->m_enabled || !field->m_widget->isVisible()) return;
+    CWnd* object = CWnd::FromHandle(field->m_handle);
+    object->SetFocus();
+    SelectWholeText(*object);
+}
