@@ -950,8 +950,11 @@ TEST_F(FilmJourney, ScansIntoRawFilesLieAsTheWindowShows) {
             bool mirrored;
         };
         // The last one is only put upright, since each picture is held in another way.
-        for (const auto& [changed, rotation, mirrored] :
-             {Lie{0, 90, true}, {0, 90, true}, {kMirror, 270, false}, {kRotateClockwise, 0, false}}) {
+        for (const auto& [changed, rotation, mirrored] : {Lie{0, 90, true},
+                                                          {0, 90, true},
+                                                          {kRotateClockwise, 90, true},
+                                                          {kMirror, 270, false},
+                                                          {kRotateClockwise, 0, false}}) {
             if (changed != 0) Press(user, changed);
             user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
             WaitForPicture(user);

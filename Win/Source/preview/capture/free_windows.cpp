@@ -56,9 +56,10 @@ CFreeWindows::CFreeWindows(bool isSeries) {
         m_blocks.emplace_back(part);
     const std::vector<const CWnd*> free = GetFreeWindows();
     for (const CWnd* window : CWnd::GetTopLevelWindows()) {
-        // The shot may have come into a longer run, which its Stop button ends.
-        const bool isFree =
-            std::ranges::count(free, window) > 0 || dynamic_cast<const CProgressPC*>(window) != nullptr;
+        // The shot may have come into a longer run, which its Stop button ends. What is clicked in a dialog
+        // waits for the end of the shot, which changes nothing there.
+        const bool isFree = std::ranges::count(free, window) > 0 || window->IsInModalLoop() ||
+                            dynamic_cast<const CProgressPC*>(window) != nullptr;
         if (window != frame && window->IsWindowVisible() && !isFree) m_blocks.emplace_back(window);
     }
     for (CIconViewer* viewer : {CIconViewer::GetThumbnailsViewer(), CIconViewer::GetImportViewer()})

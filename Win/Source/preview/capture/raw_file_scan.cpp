@@ -70,12 +70,11 @@ std::optional<CImageDescription> ReadNewestScan(const CCaptureFlow& flow, const 
 }
 
 // How the film lay in its last preview doesn't show beside a stored scan. A turn of that one alone says only
-// how the camera was held for it.
+// how the camera was held for it, unless it was put as the film lies.
 void LayFilmAs(const CImageDescription& shown) {
     CImageDescription& description = *GetImageDescription();
     const bool isMirrored = description.GetMirror() != shown.GetMirror();
-    if (description.GetRotation() != shown.GetRotation())
-        description.SetRotation(isMirrored ? shown.GetRotation() : 0);
+    if (isMirrored || shown.GetRotation() == 0) description.SetRotation(shown.GetRotation());
     description.SetMirror(shown.GetMirror());
 }
 
