@@ -1004,13 +1004,18 @@ TEST_F(FilmJourney, ASlideOfAFeederThatWasMirroredIsNoMeasureForTheNext) {
         Run([&](User& user) {
             Flow().GetPreferences().SetQvxDPIResize(12);
             Flow().GetPreferences().SetFeederToPosition(2);
-            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
-            WaitForPicture(user);
-            Press(user, kMirror);
-            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
-            WaitForPicture(user);
-            CRawImageFile file(Flow().GetCurrentImageSpec());
-            EXPECT_FALSE(file.GetCurrentSetting()->GetDescription()->GetMirror());
+            // The whole film may lie the wrong way round.
+            for (const bool isFilmMirrored : {false, true}) {
+                Press(user, kCaptureButton);
+                if (isFilmMirrored) Press(user, kMirror);
+                user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+                WaitForPicture(user);
+                Press(user, kMirror);
+                user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+                WaitForPicture(user);
+                CRawImageFile file(Flow().GetCurrentImageSpec());
+                EXPECT_EQ(file.GetCurrentSetting()->GetDescription()->GetMirror(), isFilmMirrored);
+            }
         });
     }
 }

@@ -105,7 +105,8 @@ void CPreviewWindow::ChangeOrientation(int rotation, bool mirror) {
     const bool wasFitted = m_pPreview->IsFitted();
     GetImageDescription()->SetRotation(static_cast<std::int16_t>(rotation));
     GetImageDescription()->SetMirror(mirror);
-    m_pControls->modeSettings.OnTurned(IsCameraMode());
+    // Each frame of a film lies for itself.
+    if (IsCameraMode()) m_pControls->modeSettings.OnCaptureTurned();
     m_pControls->ShowOrientation(rotation, mirror);
     m_pPreview->UpdateGeometry();
     if (wasFitted) m_pPreview->FitToPage();

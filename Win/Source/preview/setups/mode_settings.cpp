@@ -223,15 +223,15 @@ void CModeSettings::GiveBack(bool camera, const CImageSetting& own) {
     Preferences().SetAside(camera, std::make_unique<CImageSetting>(own));
 }
 
-void CModeSettings::OnTurned(bool camera) const {
+void CModeSettings::OnCaptureTurned() const {
     if (!IsStoredInUse() || GetOrientation(*GetImageDescription()) != std::pair(0, false)) return;
-    std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera);
+    std::unique_ptr<CImageSetting> own = Preferences().TakeBack(true);
     if (!own) return;
     if (CImageDescription& next = *own->GetDescription(); GetOrientation(next) == m_storedOrientation) {
         next.SetRotation(0);
         next.SetMirror(false);
     }
-    Preferences().SetAside(camera, std::move(own));
+    Preferences().SetAside(true, std::move(own));
 }
 
 // The device's own profile, of now or of then, and a default one for the output go by their own names in the

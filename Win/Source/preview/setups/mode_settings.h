@@ -41,8 +41,8 @@ public:
     void ReplaceUserSetup(const std::string& former, const std::string& name, bool isUserSetup);
     // By Undo or Redo.
     void OnSetupRestored(const CPreviewWindow& form, std::int32_t id);
-    // Whoever puts a picture upright again that was turned like the next ones means these too.
-    void OnTurned(bool camera) const;
+    // Whoever puts a capture upright again that was turned like the next ones means these too.
+    void OnCaptureTurned() const;
     // The next capture takes the settings of the stored one that is shown.
     void AdoptStored(bool isOfThisBack);
 
