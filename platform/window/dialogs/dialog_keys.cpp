@@ -3,6 +3,7 @@
 #include <QPushButton>
 #include <algorithm>
 
+#include "common/clock.h"
 #include "platform/window/controls/native_button.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
@@ -114,6 +115,20 @@ bool HasMnemonic(const CWnd& control, char32_t letter) {
     return (isLabel || isButton) && !isPlain && GetMnemonic(control) == letter;
 }
 
+// In the form of a main window a text that no field takes presses nothing: a barcode reader sends it wherever
+// the keyboard is.
+bool IsLostText(const CWnd& dialog, UINT message, UINT key) {
+    constexpr std::uint64_t longestPause = 700;
+    static std::uint64_t lastLetter = 0;
+    if (!(dialog.GetStyle() & WS_CHILD)) return false;
+    const std::uint64_t now = GetTickCount64();
+    const bool isLetter = message == WM_CHAR && key > VK_SPACE;
+    const bool isWithinText = now - lastLetter < longestPause;
+    const bool isBlankOrEnd = message == WM_KEYDOWN && (key == VK_SPACE || key == VK_RETURN);
+    if (isLetter || (isBlankOrEnd && isWithinText)) lastLetter = now;
+    return isLetter || (isBlankOrEnd && isWithinText);
+}
+
 bool PressMnemonic(CWnd& dialog, CWnd* focus, char32_t letter) {
     letter = QChar::toLower(letter);
     std::vector<CWnd*> controls = GetUsableControls(dialog);
@@ -210,10 +225,10 @@ bool CWnd::IsDialogMessage(MSG* message) {
     const auto key = static_cast<UINT>(message->wParam);
     if (message->message == WM_SYSCHAR) return PressMnemonic(dialog, focus, key);
     if (wanted & DLGC_WANTALLKEYS) return false;
-    if (message->message == WM_CHAR) {
-        // Space presses the button that has the focus.
-        return !(wanted & DLGC_WANTCHARS) && key > VK_SPACE && PressMnemonic(dialog, focus, key);
-    }
+    const bool takesText = wanted & DLGC_WANTCHARS;
+    if (!takesText && IsLostText(dialog, message->message, key)) return true;
+    // Space presses the button that has the focus.
+    if (message->message == WM_CHAR) return !takesText && key > VK_SPACE && PressMnemonic(dialog, focus, key);
     if (message->message != WM_KEYDOWN) return false;
     switch (key) {
         case VK_TAB:

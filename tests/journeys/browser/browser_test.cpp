@@ -823,6 +823,13 @@ TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
         user.Do([&] { type.SetFocus(); });
         user.Type("Pia Moll");
         EXPECT_EQ(type.GetWindowText(), "Single Shot");
+        // Nor does it press the buttons there.
+        Press(user, kRotateClockwise);
+        user.Do([&] { user.Control(Form(), kRotateClockwise).SetFocus(); });
+        user.Type("Clara C");
+        user.Press(VK_RETURN);
+        EXPECT_EQ(GetImageDescription()->GetRotation(), 90);
+        EXPECT_EQ(Listed().size(), 2u);
     });
 }
 
