@@ -818,6 +818,10 @@ TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
         user.Press(VK_RETURN);
         Press(user, kCaptureButton);
         EXPECT_THAT(Listed(), testing::ElementsAre("Anna 001", "Paul 001"));
+        // What is meant for the picture leaves the name alone.
+        user.Press('Z', User::kControl);
+        user.Press(VK_DELETE);
+        EXPECT_EQ(user.Control(Browser(), kNameField).GetWindowText(), "Paul");
 
         CWnd& type = user.Control(Form(), FormItem::kTypeCombo);
         user.Do([&] { type.SetFocus(); });

@@ -956,6 +956,7 @@ TEST_F(FilmJourney, ScansIntoRawFilesLieAsTheWindowShows) {
                                                           {kMirror, 270, false},
                                                           {kRotateClockwise, 0, false}}) {
             if (changed != 0) Press(user, changed);
+            if (changed == kMirror) user.ExpectBox("mirrored by hand", IDYES);
             user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
             WaitForPicture(user);
             CRawImageFile file(Flow().GetCurrentImageSpec());
@@ -967,18 +968,21 @@ TEST_F(FilmJourney, ScansIntoRawFilesLieAsTheWindowShows) {
         // Nor does one that is looked at in between.
         const CFileSpec former = Flow().GetCurrentImageSpec();
         Press(user, kMirror);
-        const auto isNextMirrored = [&] {
+        const auto isNextMirrored = [&](int answer) {
+            user.ExpectBox("mirrored by hand", answer);
             user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
             WaitForPicture(user);
             CRawImageFile file(Flow().GetCurrentImageSpec());
             return file.GetCurrentSetting()->GetDescription()->GetMirror();
         };
-        EXPECT_TRUE(isNextMirrored());
+        EXPECT_FALSE(isNextMirrored(IDNO));
+        Press(user, kMirror);
+        EXPECT_TRUE(isNextMirrored(IDYES));
         Press(user, kMirror);
         user.Do([&] { EXPECT_TRUE(Form().ShowImage(former)); });
         WaitForPicture(user);
         ASSERT_TRUE(GetImageDescription()->GetMirror());
-        EXPECT_FALSE(isNextMirrored());
+        EXPECT_FALSE(isNextMirrored(IDYES));
 
         // An older one says nothing of the next film.
         Press(user, kMirror);

@@ -18,6 +18,7 @@
 #include "platform/base/file_system.h"
 #include "platform/window/application.h"
 #include "platform/window/dialogs/message_box.h"
+#include "platform/window/user_beside_work.h"
 #include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/program/studio.h"
 
@@ -119,6 +120,16 @@ TEST_F(SessionEnd, EachShutdownAsksAboutWorkThatWasNotSaved) {
         user.Do([this] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
         WaitForPicture(user);
         Press(user, kRotateClockwise);
+        // One that comes during a calibration is refused without that question.
+        user.ExpectBox("wait for the calibration");
+        user.Do([] {
+            Form().RunServiceCommand([] {
+                raise(SIGTERM);
+                QCoreApplication::processEvents();
+                ServeWindow(AfxGetMainWnd(), WM_COMMAND, WM_COMMAND);
+            });
+        });
+        user.WaitUntilIdle();
         for (const int answer : {IDNO, IDNO, IDYES}) {
             user.ExpectBox("lost unless you save", answer);
             user.Do([] { raise(SIGTERM); });

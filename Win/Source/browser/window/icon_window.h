@@ -21,6 +21,10 @@ constexpr UINT kCommandRaiseImportWindow = 32928;
 
 // The fields for the next image's name and for the search text.
 class CEditIconWindow : public CWordsEdit {
+public:
+    // The keyboard may only have come back after a click elsewhere, and a command is meant for the picture.
+    bool HasOwnUndo() const override { return !m_isUntouched; }
+
 protected:
     void OnKillFocus(CWnd* winner) override {
         m_isWholeByClick = false;

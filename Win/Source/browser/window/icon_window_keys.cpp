@@ -85,6 +85,7 @@ bool CIconWindow::IsWithinText(UINT key) {
 }
 
 bool CIconWindow::HandleEditingKey(UINT key) {
+    if (IsFocusWindow(&m_nameEdit) && key != 'A' && !m_nameEdit.HasOwnUndo()) return true;
     if (dynamic_cast<CEdit*>(GetFocus())) return false;
     // With Ctrl it was a shortcut.
     return IsControlKeyDown() || (!IsShiftKeyDown() && PassToViewer(key));

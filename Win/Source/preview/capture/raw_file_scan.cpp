@@ -69,6 +69,16 @@ std::optional<CImageDescription> ReadNewestScan(const CCaptureFlow& flow, const 
     return setting ? std::optional(*setting->GetDescription()) : std::nullopt;
 }
 
+// A plate may have lain the wrong way round, or the whole film. Nobody sees it in a portrait.
+bool IsMirroringForNext() {
+    return !IsRemoteRequestRunning() &&
+           ShowMessageBox(
+               GetLocalizedString(
+                   "The last scan was mirrored by hand. Are the next ones to be mirrored like it, too?",
+                   64529),
+               MB_YESNO | MB_DEFBUTTON2) == IDYES;
+}
+
 // How the film lay in its last preview doesn't show beside a stored scan. A turn of that one alone says only
 // how the camera was held for it, unless it was put as the film lies.
 void LayFilmAs(const CImageDescription& shown) {
@@ -129,8 +139,14 @@ bool CPreviewWindow::ScanToQvxFiles(const std::function<void()>& storeChoices) {
 void CPreviewWindow::PrepareRawFileScan() {
     m_pControls->modeSettings.BeginNextFilm(*this);
     const bool showsStoredScan = m_pCaptureFlow->IsCurrentImageReal() && !UseCameraSetups();
-    const std::optional<CImageDescription> newestOfFilm =
-        showsStoredScan ? ReadNewestScan(*m_pCaptureFlow, m_filmSince) : std::nullopt;
+    // In a feeder each slide lies for itself.
+    std::optional<CImageDescription> newestOfFilm;
+    if (showsStoredScan && GetDeviceScanner()->GetHolderSlotCount() == 0)
+        newestOfFilm = ReadNewestScan(*m_pCaptureFlow, m_filmSince);
+    const bool isMirroredByHand =
+        newestOfFilm &&
+        newestOfFilm->GetMirror() != CModeSettings::CopyOwnOfScanner()->GetDescription()->GetMirror();
+    if (isMirroredByHand && !IsMirroringForNext()) newestOfFilm.reset();
     m_pCaptureFlow->LeaveCurrentImage();
     m_pPreview->ClearHistory();
     if (HasForeignSettings()) {
@@ -142,8 +158,7 @@ void CPreviewWindow::PrepareRawFileScan() {
         SetImageTitle("");
         m_pPreview->Deselect();
         m_pControls->modeSettings.RestoreCropOnFilm();
-        // In a feeder each slide lies for itself.
-        if (newestOfFilm && GetDeviceScanner()->GetHolderSlotCount() == 0) LayFilmAs(*newestOfFilm);
+        if (newestOfFilm) LayFilmAs(*newestOfFilm);
     }
     SelectCropTool();
     FillResolutionCombo();

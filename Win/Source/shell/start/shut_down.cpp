@@ -134,7 +134,7 @@ void CApp::OnExit() {
     if (IsExitPending()) return;
     if (!IsCalibrating(form) && !ConfirmExit()) return RefuseToEnd();
     DoAppExitStuff();
-    if (!IsAppQuitting()) return;
+    if (!IsAppQuitting()) return RefuseToEnd();
     if (m_pMainFrame) m_pMainFrame->CloseForExit();
     PostQuitMessage(0);
 }
