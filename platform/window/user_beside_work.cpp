@@ -26,17 +26,20 @@ void ReturnKeyboardTo(const CWnd& field) {
     });
 }
 
-void ReturnKeyboard() {
-    if (const auto start = GetStartOfClick()) ReturnKeyboard(*start);
+bool ReturnKeyboard() {
+    const auto start = GetStartOfClick();
+    return start && ReturnKeyboard(*start);
 }
 
-void ReturnKeyboard(std::uint64_t start) {
+bool ReturnKeyboard(std::uint64_t start) {
     // With a click into another window the field may lose it before the press or after that.
     constexpr std::uint64_t longestChange = 500;
     const auto [first, last] = std::minmax(start, s_left.time);
     const NativeWindow* field = NativeWindow::Find(s_left.field);
-    if (last - first > longestChange || !field || !field->m_enabled || !field->m_widget->isVisible()) return;
+    if (last - first > longestChange || !field || !field->m_enabled || !field->m_widget->isVisible())
+        return false;
     CWnd* object = CWnd::FromHandle(field->m_handle);
     object->SetFocus();
     SelectWholeText(*object);
+    return true;
 }

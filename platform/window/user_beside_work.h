@@ -17,10 +17,11 @@ void LetUserTypeAlways(const CWnd& field, bool always = true);
 // calls ReturnKeyboard, has the keyboard there again, with all selected. Otherwise the next text would be
 // lost.
 void ReturnKeyboardTo(const CWnd& field);
-// For the handler of a click, which may have brought another window to the front.
-void ReturnKeyboard();
+// For the handler of a click, which may have brought another window to the front. Returns whether such a
+// field has the keyboard again.
+bool ReturnKeyboard();
 // For what began at that time, as GetTickCount64 counts.
-void ReturnKeyboard(std::uint64_t start);
+bool ReturnKeyboard(std::uint64_t start);
 
 // A window that comes up may do so in the midst of a text. What is typed there is still meant for that field:
 // one that always takes text gets it, others refuse the rest, which alone would be another text.

@@ -130,6 +130,10 @@ bool DoesBrowserKeepSelection() {
     return viewer && viewer->KeepsSelectionFromNewImage();
 }
 
+void SelectUntouchedName() {
+    if (CIconWindow* window = GetApp()->GetBrowserWindow()) window->SelectUntouchedName();
+}
+
 CaptureDestination GetDestination() {
     const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
     if (!viewer) return {};

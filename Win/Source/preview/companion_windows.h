@@ -45,6 +45,8 @@ void FollowDeviceMode(bool cameraImage, bool cameraDevice);
 void ConnectBrowser(bool connect);
 void ScrollBrowserTo(const CFileSpec& file);
 bool DoesBrowserKeepSelection();
+// So that what is typed next takes its place.
+void SelectUntouchedName();
 // The folder and the name of the next captures.
 CaptureDestination GetDestination();
 // How many images a step up or down passes.

@@ -1032,12 +1032,17 @@ void RandomArchivingClient::Work(User& user) {
         EXPECT_TRUE(error == eErrorOK || (kind > 0 && kind < 5)) << "Broken: error " << error;
 
         std::map<fs::path, std::string> now = ReadFiles();
-        const std::string destination =
-            HostPath(mind.destination.empty() ? mind.folder.c_str() : mind.destination.c_str());
+        const bool isChosen = mind.destination.find("chosen") != std::string::npos;
+        // An open window follows the thumbnails when it looks the next time.
+        const auto isPlace = [&](const fs::path& folder) {
+            return (!mind.destination.empty() &&
+                    fs::equivalent(folder, HostPath(mind.destination.c_str()))) ||
+                   (!isChosen && fs::equivalent(folder, HostPath(mind.folder.c_str())));
+        };
         int count = 0;
         for (const auto& [file, ownLook] : now) {
             if (files.contains(file)) continue;
-            EXPECT_TRUE(fs::equivalent(file.parent_path(), destination)) << "Broken: place of " << file;
+            EXPECT_TRUE(isPlace(file.parent_path())) << "Broken: place of " << file;
             ++count;
         }
         EXPECT_TRUE(error == eErrorOK ? count == 2 : kind > 0) << "Lost: " << count << " files";
@@ -1049,8 +1054,7 @@ void RandomArchivingClient::Work(User& user) {
         }
         // Where nobody has chosen a place, the window takes that of the thumbnails once it looks.
         Mind wanted = mind;
-        if (wanted.destination.find("chosen") == std::string::npos)
-            wanted.destination = ReadMind().destination;
+        if (!isChosen) wanted.destination = ReadMind().destination;
         EXPECT_EQ(ReadMind(), wanted) << "Broken: the person's choices";
         if (!isFilmShown || kind == 3) continue;
         // Each preview begins without a crop.

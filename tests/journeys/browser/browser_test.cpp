@@ -818,10 +818,17 @@ TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
         user.Press(VK_RETURN);
         Press(user, kCaptureButton);
         EXPECT_THAT(Listed(), testing::ElementsAre("Anna 001", "Paul 001"));
+        // A series shows its progress in front.
+        user.Select(user.Control(Form(), FormItem::kTypeCombo), "Multi Shot");
+        Press(user, kCaptureButton);
+        user.Type("Rosa");
+        user.Press(VK_RETURN);
+        EXPECT_EQ(user.Control(Browser(), kNameField).GetWindowText(), "Rosa");
+        user.Select(user.Control(Form(), FormItem::kTypeCombo), "Single Shot");
         // What is meant for the picture leaves the name alone.
         user.Press('Z', User::kControl);
         user.Press(VK_DELETE);
-        EXPECT_EQ(user.Control(Browser(), kNameField).GetWindowText(), "Paul");
+        EXPECT_EQ(user.Control(Browser(), kNameField).GetWindowText(), "Rosa");
 
         CWnd& type = user.Control(Form(), FormItem::kTypeCombo);
         user.Do([&] { type.SetFocus(); });
@@ -833,7 +840,7 @@ TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
         user.Type("Clara C");
         user.Press(VK_RETURN);
         EXPECT_EQ(GetImageDescription()->GetRotation(), 90);
-        EXPECT_EQ(Listed().size(), 2u);
+        EXPECT_EQ(Listed().size(), 3u);
     });
 }
 

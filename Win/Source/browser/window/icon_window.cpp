@@ -341,6 +341,10 @@ bool CIconWindow::GiveUpTypedName() {
 
 // Who chooses another folder or order between two names goes on with the next name. Elsewhere its letters
 // would be commands.
+void CIconWindow::SelectUntouchedName() {
+    if (m_nameEdit.m_hWnd && !m_nameEdit.HasOwnUndo()) m_nameEdit.SetSel(0, -1);
+}
+
 void CIconWindow::OnNameEntered() {
     if (!IsAppQuitting() && GetPreviewWindow()) GetPreviewWindow()->FinishNextName();
 }

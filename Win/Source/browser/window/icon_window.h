@@ -71,6 +71,8 @@ public:
     bool IsImageBankMode() const { return m_isImport; }
 
     void ShowAndList(bool activate = true);
+    // Nothing was typed or clicked there since the keyboard came back.
+    void SelectUntouchedName();
     void ApplySortMode();
     void ShowCropFrames();
     // Into the preferences.

@@ -56,8 +56,10 @@ CaptureResult CaptureBesideUser(CCaptureFlow& flow, bool temporary) {
 
 void CPreviewWindow::OnCaptureClicked() {
     // The next name is typed, or read by a scanner, while the shot is taken.
-    if (IsCameraMode()) ReturnKeyboard();
+    const bool isNameNext = IsCameraMode() && ReturnKeyboard();
     OnCapture();
+    // A series has had a window of its own in front.
+    if (isNameNext && !IsAppQuitting()) Companions::SelectUntouchedName();
 }
 
 void CPreviewWindow::OnCapture() {
