@@ -126,8 +126,13 @@ void CImageDescription::DropZoomOfScan() {
 
 void CImageDescription::MultiplyZoom(float factor) {
     const bool isChosen = IsSizeChosen();
+    const bool isPulled = m_pulledZoom.zoom == m_zoom;
     SetZoom(m_zoom * factor);
     if (isChosen) ChooseZoom(m_zoom);
+    if (!isPulled) return;
+    m_pulledZoom.zoom = m_zoom;
+    // All pixels are all pixels.
+    if (m_pulledZoom.before != 100) m_pulledZoom.before *= factor;
 }
 
 bool CImageDescription::GiveZoomBack() {

@@ -26,6 +26,9 @@ bool ReturnKeyboard(std::uint64_t start);
 // A window that comes up may do so in the midst of a text. What is typed there is still meant for that field:
 // one that always takes text gets it, others refuse the rest, which alone would be another text.
 void KeepTextFrom(const CWnd& window, HWND field);
+// For a message that only tells something: a name or a number that is typed or read goes on, while Return
+// alone closes the message.
+void KeepTextFromNotice(const CWnd& window, HWND field);
 // That field, or another one that always takes text and that the user was just clicking into.
 HWND GetKeptField(const CWnd& window);
 

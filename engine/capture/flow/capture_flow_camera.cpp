@@ -253,12 +253,22 @@ static bool IsLarge(CaptureType type) {
     return type == CaptureType::kSixteenShot;
 }
 
-// Kept while a picture is shown that came between and has no room for the crop.
+// Kept while a picture is shown that came between, in case that its own framing stays as it came.
 struct CCaptureFlow::FramingBefore {
     CImageDescription description;
-    float zoomBetween;
+    CImageDescription between;
     std::uint32_t back;
 };
+
+static bool IsFramedAlike(const CImageDescription& one, const CImageDescription& other) {
+    // The screen's pixels are coarser than those of the picture.
+    constexpr float tolerance = 0.05f;
+    const auto isNear = [](float a, float b) { return std::abs(a - b) < tolerance; };
+    return one.GetResolution() == other.GetResolution() && one.GetZoom() == other.GetZoom() &&
+           isNear(one.GetCropLeft(), other.GetCropLeft()) && isNear(one.GetCropTop(), other.GetCropTop()) &&
+           isNear(one.GetCropRight(), other.GetCropRight()) &&
+           isNear(one.GetCropBottom(), other.GetCropBottom());
+}
 
 void CCaptureFlow::FitCropToNextCapture() {
     CImageDescription& description = *m_imageData.GetDescription();
@@ -277,7 +287,7 @@ void CCaptureFlow::FitCropToNextCapture() {
     const bool hasOtherSize = IsLarge(type) != IsLarge(m_nCaptureType);
     if (isBetween && hasOtherSize && !m_beforeShotBetween)
         m_beforeShotBetween = std::make_shared<FramingBefore>(
-            FramingBefore{before, description.GetZoom(), m_preferences.GetBackOfSettings()});
+            FramingBefore{before, description, m_preferences.GetBackOfSettings()});
     else if (!isBetween || hasOtherSize)
         m_beforeShotBetween.reset();
     m_nCaptureType = type;
@@ -301,19 +311,19 @@ void CCaptureFlow::FitToType(CImageDescription& description, CaptureType type) c
     const bool isLarge = IsLarge(type);
     if (isLarge == IsLarge(m_nCaptureType)) return;
     if (const FramingBefore* const before = m_beforeShotBetween.get();
-        before && before->back == m_preferences.GetBackOfSettings() && !description.HasCrop() &&
-        description.GetResolution() == before->description.GetResolution() &&
-        description.GetZoom() == before->zoomBetween) {
+        before && before->back == m_preferences.GetBackOfSettings() &&
+        IsFramedAlike(description, before->between)) {
         CImageDescription framed = before->description;
         framed.SetRotation(description.GetRotation());
         framed.SetMirror(description.GetMirror());
         framed.SetResizeLevel(description.GetResizeLevel());
         return description.TakeOver(framed);
     }
-    // It has twice the pixels on each side. A size that was typed for the whole picture stays.
-    if (!description.HasCrop() && description.GetZoom() != 100)
-        description.MultiplyZoom(isLarge ? 0.5f : 2.0f);
-    description.DropCrop();
+    // It has twice the pixels on each side, and shows the same. Crop and size stay as they are seen.
+    const float scale = isLarge ? 2.0f : 0.5f;
+    if (description.GetZoom() != 100) description.MultiplyZoom(1 / scale);
+    description.SetCrop(description.GetCropLeft() * scale, description.GetCropTop() * scale,
+                        description.GetCropRight() * scale, description.GetCropBottom() * scale);
 }
 
 CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpec& target) try {

@@ -103,6 +103,7 @@ public:
         widget->setWindowTitle(widget->windowTitle() + QChar(0x034F));
         LayOut();
         MessageBeep(m_request.type & MB_ICONMASK);
+        if ((m_request.type & MB_TYPEMASK) == MB_OK) KeepTextFromNotice(*this, m_formerFocus);
         GotoDlgCtrl(GetDlgItem(GetDefID()));
         if (m_request.findAnswer) SetTimer(answerTimer, answerMilliseconds);
         return false;
@@ -213,6 +214,7 @@ private:
 
     const MessageBoxRequest& m_request;
     DialogTemplate m_layout;
+    const HWND m_formerFocus = CWnd::GetFocus() ? CWnd::GetFocus()->m_hWnd : nullptr;
     bool m_isInText = GetLastPress() && GetLastPress()->isTyping;
     std::uint64_t m_lastKey = GetTickCount64();
 };

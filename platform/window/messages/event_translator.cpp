@@ -79,6 +79,8 @@ struct Interruption {
     HWND field;
     // When it came up.
     std::uint64_t time;
+    bool isNotice = false;
+    std::uint64_t lastKeyOfText = 0;
 };
 std::optional<Interruption> s_interruption;
 
@@ -145,7 +147,8 @@ void NoteRefusedInput(const NativeWindow& window) {
 }
 
 void NoteInterruptedText(const NativeWindow& window, const QKeyEvent& key, bool isTaken) {
-    if (!s_interruption || key.key() == Qt::Key_Escape || IsModifier(key.key())) return;
+    if (!s_interruption || s_interruption->isNotice || key.key() == Qt::Key_Escape || IsModifier(key.key()))
+        return;
     const NativeWindow* field = NativeWindow::Find(s_interruption->field);
     const bool isMeantForField =
         s_interruption->window == TopLevelOf(window) || (!isTaken && field == &window);
@@ -159,6 +162,17 @@ NativeWindow* FieldOfInterruptedText(const NativeWindow& window) {
     if (!s_interruption || s_interruption->window != TopLevelOf(window)) return nullptr;
     NativeWindow* field = NativeWindow::Find(s_interruption->field);
     return field && field->m_takesInputAlways && field->m_enabled ? field : nullptr;
+}
+
+// Other keys than letters and digits are only meant for the field in the midst of a text.
+bool IsOfInterruptedText(const QKeyEvent& key) {
+    if (!s_interruption->isNotice) return true;
+    constexpr std::uint64_t longestPause = 1000;
+    const std::uint64_t now = GetTickCount64();
+    const bool isLetter = !key.text().isEmpty() && key.text()[0].isLetterOrNumber();
+    if (!isLetter && now - s_interruption->lastKeyOfText > longestPause) return false;
+    s_interruption->lastKeyOfText = now;
+    return true;
 }
 
 // Whoever clicks into such a field then has not noticed the window.
@@ -626,7 +640,8 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     }
     const bool isCommand = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier);
     if (down && !isCommand && !IsModifier(event->key()) && event->key() != Qt::Key_Escape) {
-        if (const NativeWindow* field = FieldOfInterruptedText(*window)) {
+        if (const NativeWindow* field = FieldOfInterruptedText(*window);
+            field && IsOfInterruptedText(*event)) {
             event->accept();
             if (event->type() != QEvent::KeyPress) return true;
             const bool endsText = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
@@ -792,6 +807,14 @@ void LetUserTypeAlways(const CWnd& field, bool always) {
 
 void KeepTextFrom(const CWnd& window, HWND field) {
     s_interruption = {window.m_hWnd, field, GetTickCount64()};
+}
+
+void KeepTextFromNotice(const CWnd& window, HWND field) {
+    const NativeWindow* former = s_interruption ? NativeWindow::Find(s_interruption->window) : nullptr;
+    if (former && !s_interruption->isNotice && former->m_widget->isVisible()) return;
+    const std::uint64_t now = GetTickCount64();
+    const bool isTyping = s_lastPress && s_lastPress->isTyping;
+    s_interruption = {window.m_hWnd, field, now, true, isTyping ? now : 0};
 }
 
 HWND GetKeptField(const CWnd& window) {

@@ -63,9 +63,9 @@ struct Framing {
     }
     void FitTo(bool large) {
         if (large == isLarge) return;
-        if (HasCrop()) ChooseZoom(100);
-        if (zoom != 100) zoom *= large ? 0.5 : 2;
-        part = kWhole;
+        const double scale = large ? 0.5 : 2;
+        if (zoom != 100) zoom *= scale;
+        if (zoomWithoutCrop != 100) zoomWithoutCrop *= scale;
         isLarge = large;
     }
     void Lie(const Framing& other) {
@@ -472,8 +472,8 @@ private:
         const Framing before = next;
         next.FitTo(isLarge);
         const bool hasOtherSize = before.isLarge != isLarge;
-        if (hasOtherSize && m_beforeShotBetween && !before.HasCrop() && before.zoom == m_zoomBetween &&
-            before.resolution == m_beforeShotBetween->resolution) {
+        if (hasOtherSize && m_beforeShotBetween && before.part == m_beforeShotBetween->part &&
+            before.zoom == m_zoomBetween && before.resolution == m_beforeShotBetween->resolution) {
             next = *m_beforeShotBetween;
             next.Lie(before);
         }

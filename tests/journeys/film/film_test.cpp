@@ -956,7 +956,7 @@ TEST_F(FilmJourney, ScansIntoRawFilesLieAsTheWindowShows) {
                                                           {kMirror, 270, false},
                                                           {kRotateClockwise, 0, false}}) {
             if (changed != 0) Press(user, changed);
-            if (changed == kMirror) user.ExpectBox("mirrored by hand", IDYES);
+            if (changed == kMirror) user.ExpectBox("ones to be mirrored", IDNO);
             user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
             WaitForPicture(user);
             CRawImageFile file(Flow().GetCurrentImageSpec());
@@ -969,7 +969,7 @@ TEST_F(FilmJourney, ScansIntoRawFilesLieAsTheWindowShows) {
         const CFileSpec former = Flow().GetCurrentImageSpec();
         Press(user, kMirror);
         const auto isNextMirrored = [&](int answer) {
-            user.ExpectBox("mirrored by hand", answer);
+            user.ExpectBox("ones to be mirrored", answer);
             user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
             WaitForPicture(user);
             CRawImageFile file(Flow().GetCurrentImageSpec());
@@ -982,7 +982,7 @@ TEST_F(FilmJourney, ScansIntoRawFilesLieAsTheWindowShows) {
         user.Do([&] { EXPECT_TRUE(Form().ShowImage(former)); });
         WaitForPicture(user);
         ASSERT_TRUE(GetImageDescription()->GetMirror());
-        EXPECT_FALSE(isNextMirrored(IDYES));
+        EXPECT_FALSE(isNextMirrored(IDNO));
 
         // An older one says nothing of the next film.
         Press(user, kMirror);

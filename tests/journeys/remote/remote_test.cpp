@@ -830,7 +830,7 @@ TEST_F(RemoteJourney, ShotsBetweenMicroStepsHandTheirCropBack) {
                 m_back->PressShutter();
             user.WaitUntil([&] { return !Flow().GetCurrentImageSpec().IsEqual(former); });
             WaitForPicture(user);
-            EXPECT_FALSE(GetImageDescription()->HasCrop());
+            EXPECT_NEAR(GetImageDescription()->GetCropWidth(), framed.GetCropWidth() / 2, 0.05f);
         }
         Press(user, kCaptureButton);
         EXPECT_FLOAT_EQ(GetImageDescription()->GetCropLeft(), framed.GetCropLeft());

@@ -69,14 +69,15 @@ std::optional<CImageDescription> ReadNewestScan(const CCaptureFlow& flow, const 
     return setting ? std::optional(*setting->GetDescription()) : std::nullopt;
 }
 
-// A plate may have lain the wrong way round, or the whole film. Nobody sees it in a portrait.
-bool IsMirroringForNext() {
-    return !IsRemoteRequestRunning() &&
-           ShowMessageBox(
-               GetLocalizedString(
-                   "The last scan was mirrored by hand. Are the next ones to be mirrored like it, too?",
-                   64529),
-               MB_YESNO | MB_DEFBUTTON2) == IDYES;
+// The newest scan is mirrored otherwise than the film: that plate may have lain the wrong way round, or all
+// of them do. Nobody sees it in a portrait.
+bool IsMirroringForNext(bool isFilmMirrored) {
+    if (IsRemoteRequestRunning()) return false;
+    const char* const question = GetLocalizedString(
+        "Mirror was pressed for the last scan alone. Are the next ones to be mirrored?", 64529);
+    const bool mirrorsNext =
+        ShowMessageBox(question, MB_YESNO | (isFilmMirrored ? 0 : MB_DEFBUTTON2)) == IDYES;
+    return mirrorsNext != isFilmMirrored;
 }
 
 // How the film lay in its last preview doesn't show beside a stored scan. A turn of that one alone says only
@@ -143,10 +144,9 @@ void CPreviewWindow::PrepareRawFileScan() {
     std::optional<CImageDescription> newestOfFilm;
     if (showsStoredScan && GetDeviceScanner()->GetHolderSlotCount() == 0)
         newestOfFilm = ReadNewestScan(*m_pCaptureFlow, m_filmSince);
-    const bool isMirroredByHand =
-        newestOfFilm &&
-        newestOfFilm->GetMirror() != CModeSettings::CopyOwnOfScanner()->GetDescription()->GetMirror();
-    if (isMirroredByHand && !IsMirroringForNext()) newestOfFilm.reset();
+    const bool isFilmMirrored = CModeSettings::CopyOwnOfScanner()->GetDescription()->GetMirror();
+    if (newestOfFilm && newestOfFilm->GetMirror() != isFilmMirrored && !IsMirroringForNext(isFilmMirrored))
+        newestOfFilm.reset();
     m_pCaptureFlow->LeaveCurrentImage();
     m_pPreview->ClearHistory();
     if (HasForeignSettings()) {

@@ -123,29 +123,29 @@ TEST_F(CameraRoadTest, NothingIsShotForAPlaceThatOpensNoFileAgain) {
     EXPECT_FALSE(folder.Has("Image 1.qvx"));
 }
 
-// Its picture is twice as large, so a crop from before would show something else.
-TEST_F(CameraRoadTest, OnlyAChangeToOrFromASixteenShotClearsTheCropUnlessItFails) {
-    const auto keepsCrop = [this](CaptureType type) {
-        description.SetCrop(1, 1, 3, 2);
-        description.SetCaptureType(type);
-        browser.freeKB = 0;
-        EXPECT_EQ(flow->Capture(false), CaptureResult::kNoDiskSpace);
-        EXPECT_TRUE(description.HasCrop());
-        flow->FitCropToNextCapture();
-        return description.HasCrop();
+// Its picture has twice the pixels on each side.
+TEST_F(CameraRoadTest, ASixteenShotHasTheCropAndTheSizeOfTheOtherTypes) {
+    struct Framing {
+        CaptureType type;
+        float left;
+        float width;
+        float zoom;
     };
-    EXPECT_TRUE(keepsCrop(CaptureType::kFourShot));
-    EXPECT_FALSE(keepsCrop(CaptureType::kSixteenShot));
-    EXPECT_TRUE(keepsCrop(CaptureType::kSixteenShot));
-    EXPECT_FALSE(keepsCrop(CaptureType::kSingleShot));
-
-    // A size that was typed for the whole picture stays.
-    description.SetZoom(46);
-    for (const auto& [type, zoom] :
-         {std::pair(CaptureType::kSixteenShot, 23), {CaptureType::kFourShot, 46}}) {
-        description.SetCaptureType(type);
-        flow->FitCropToNextCapture();
-        EXPECT_EQ(description.GetZoom(), zoom);
+    for (const float zoom : {46.0f, 100.0f}) {
+        description.SetCrop(1, 1, 3.5f, 2);
+        description.ChooseZoom(zoom);
+        const float half = zoom == 100 ? 100 : zoom / 2;
+        for (const auto& [type, left, width, expected] : {Framing{CaptureType::kFourShot, 1, 2.5f, zoom},
+                                                          {CaptureType::kSixteenShot, 2, 5, half},
+                                                          {CaptureType::kSingleShot, 1, 2.5f, zoom}}) {
+            description.SetCaptureType(type);
+            browser.freeKB = 0;
+            EXPECT_EQ(flow->Capture(false), CaptureResult::kNoDiskSpace);
+            flow->FitCropToNextCapture();
+            EXPECT_EQ(description.GetCropLeft(), left);
+            EXPECT_EQ(description.GetCropWidth(), width);
+            EXPECT_EQ(description.GetZoom(), expected);
+        }
     }
 }
 
