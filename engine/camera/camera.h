@@ -260,8 +260,10 @@ public:
     void SetShutterIndexCode(std::int32_t index) { m_nShutterIndex = index; }
     std::int32_t GetShutterIndex() const { return m_nShutterIndex; }
     void SetAperture(std::int32_t index);
-    void SetApertureCode(std::int32_t index) { m_nApertureIndex = index; }
+    void SetApertureCode(std::int32_t index) { m_nApertureIndex = m_chosenAperture = index; }
+    // That of the last picture. One that was released during live video has another than was chosen.
     std::int32_t GetAperture() const { return m_nApertureIndex; }
+    std::int32_t GetChosenAperture() const { return m_chosenAperture; }
     void SetBodyTiming(std::uint16_t milliseconds);
     void SetBodyTimingCode(std::uint16_t milliseconds) { m_nBodyTiming = milliseconds; }
     std::uint16_t GetBodyTiming() const { return m_nBodyTiming; }
@@ -557,6 +559,7 @@ private:
     std::int32_t m_nCameraBody = kBodyNone;
     std::int32_t m_nShutterIndex = 12;
     std::int32_t m_nApertureIndex = 0;
+    std::int32_t m_chosenAperture = 0;
     std::int32_t m_nLiveAperture = 9;
     std::uint16_t m_nBodyTiming = 0;
     std::uint16_t m_nShotDurationSeconds = 0;

@@ -1,6 +1,7 @@
 #include "platform/window/user_beside_work.h"
 
 #include <QApplication>
+#include <QTimer>
 #include <algorithm>
 
 #include "common/clock.h"
@@ -15,6 +16,20 @@ struct LeftField {
     std::uint64_t time = 0;
 };
 LeftField s_left;
+
+void GiveKeyboardTo(HWND field, int attempts = 100) {
+    CWnd* const object = CWnd::FromHandlePermanent(field);
+    if (!object || !object->IsWindowVisible() || attempts == 0) return;
+    if (object->GetTopLevelParent()->IsWindowEnabled()) {
+        object->SetFocus();
+        return SelectWholeText(*object);
+    }
+    // Its window takes none before the work has ended, and the user may go elsewhere meanwhile.
+    constexpr int pause = 200;
+    QTimer::singleShot(pause, qApp, [=, click = GetStartOfClick()] {
+        if (GetStartOfClick() == click) GiveKeyboardTo(field, attempts - 1);
+    });
+}
 
 }  // namespace
 
@@ -38,8 +53,6 @@ bool ReturnKeyboard(std::uint64_t start) {
     const NativeWindow* field = NativeWindow::Find(s_left.field);
     if (last - first > longestChange || !field || !field->m_enabled || !field->m_widget->isVisible())
         return false;
-    CWnd* object = CWnd::FromHandle(field->m_handle);
-    object->SetFocus();
-    SelectWholeText(*object);
+    GiveKeyboardTo(field->m_handle);
     return true;
 }

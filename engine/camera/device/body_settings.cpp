@@ -58,7 +58,7 @@ void CCamera::SetShutterIndex(std::int32_t index) {
 }
 
 void CCamera::SetAperture(std::int32_t index) {
-    m_nApertureIndex = index;
+    SetApertureCode(index);
     // Live video has one of its own, and gives this one to the body when it ends.
     if (!IsLiveVideoOn()) (void)m_pProtocol->SetAperture(index, false);
     if (!m_pProtocol->IsIdle()) SetFlag(kOwesExposure);
@@ -69,7 +69,7 @@ void CCamera::GiveOwedSettings() {
     if (HasFlag(kOwesExposure)) {
         SetFlag(kOwesExposure, false);
         SetShutterIndex(m_nShutterIndex);
-        SetAperture(m_nApertureIndex);
+        SetAperture(m_chosenAperture);
     }
     if (m_pProtocol->HasDisplayOtherIso()) (void)m_pProtocol->UpdateDisplaySetup();
 }

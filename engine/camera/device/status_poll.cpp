@@ -210,7 +210,7 @@ bool CCamera::WelcomeRestartedBack() {
     if (IsOldBack()) SetFlag(kBlackReferenceValid, false);
     // They may have been chosen while it was away.
     if (IsOldBack() || BodyHasShutterControl()) SetShutterIndex(m_nShutterIndex);
-    SetAperture(m_nApertureIndex);
+    SetAperture(m_chosenAperture);
     if (!IsOldBack()) m_pProtocol->RefreshCameraBody();
     return true;
 }

@@ -41,7 +41,7 @@ bool CBackLiveVideo::SwitchOff() {
     if (!std::exchange(m_isOn, false)) return true;
     StopLiveTransfer();
     (void)GetBack().StartLiveVideo(false);
-    return GetBack().SetAperture(m_camera.GetAperture(), true) == BackResult::kOK && GetBack().IsIdle();
+    return GetBack().SetAperture(m_camera.GetChosenAperture(), true) == BackResult::kOK && GetBack().IsIdle();
 }
 
 void CBackLiveVideo::StopLiveTransfer() {

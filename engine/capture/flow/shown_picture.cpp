@@ -97,7 +97,7 @@ void CCaptureFlow::ShownPicture::Enter(const CFileSpec& file, std::int16_t setti
     m_captureDate = IsStored() ? ReadCaptureDate(file) : CDateTime();
     m_settingIndex = m_ownSetting = settingIndex;
     m_settings = std::move(settings);
-    m_isLastOfRun = m_isFilmScan = false;
+    m_isLastOfRun = m_isFilmScan = m_isSetupChosen = false;
     m_setupForNext.reset();
     m_storedSetting = stored                     ? std::make_unique<CImageSetting>(*stored)
                       : IsStored() && m_settings ? ReadSetting(file, settingIndex)
@@ -205,9 +205,10 @@ void CCaptureFlow::ShownPicture::DropChanges() {
 }
 
 void CCaptureFlow::ShownPicture::NoteWorkBeforeSetup() {
-    if (!HasChanges() || HasOnlySetupForNext()) return;
     // It is this picture's, whatever the setup will be for.
-    if (!m_isFilmScan || !StoreAllChanges()) KeepSetup();
+    const bool isWork = HasChanges() && !HasOnlySetupForNext();
+    if (isWork && (!StoreAllChanges() || !m_isFilmScan)) KeepSetup();
+    m_isSetupChosen = true;
 }
 
 void CCaptureFlow::ShownPicture::KeepSetup() {
@@ -333,8 +334,10 @@ bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file, std::unique
     setting->SetFlags(CImageSetting::kTakesChanges);
     const CImageSetting* former = file.GetSetting(m_settingIndex);
     const bool isFormer = former && (!m_storedSetting || LookTheSame(*former, *m_storedSetting));
-    const bool takesChanges =
-        isFormer && (m_settingIndex == 0 || former->GetFlags() & CImageSetting::kTakesChanges);
+    const bool isWork = former && former->GetFlags() & CImageSetting::kTakesChanges;
+    // The setup may have been meant for the next picture. What was corrected before it stays in the list.
+    const bool staysInList = std::exchange(m_isSetupChosen, false) && isWork;
+    const bool takesChanges = isFormer && !staysInList && (m_settingIndex == 0 || isWork);
     // The user may have added it on purpose, to keep the former one beside it.
     const std::int32_t same = FindSameLook(file, *setting);
     const bool isInList = same >= 0 && same != m_settingIndex;

@@ -107,6 +107,8 @@ private:
     std::unique_ptr<CImageSetting> m_settings;
     bool m_isLastOfRun = false;
     bool m_isFilmScan = false;
+    // Since the last time that changes were stored.
+    bool m_isSetupChosen = false;
     std::unique_ptr<CImageSetting> m_setupForNext;
     bool m_isSetupOfPicture = false;
     std::vector<LeftChanges> m_left;

@@ -230,6 +230,15 @@ void TellOfRefusedClick(const NativeWindow& window, const QMouseEvent& event) {
         CWnd::FromHandle(around->m_handle)->OnRefusedClick(clicked, flags, point);
 }
 
+// It does nothing, and so doesn't take the keyboard from a name either. The desktop may give that to the
+// other window only after the press.
+void ReturnKeyboardFromRefusedClick() {
+    constexpr int longestActivation = 200;
+    QTimer::singleShot(longestActivation, qApp, [start = GetTickCount64()] {
+        if (s_startOfClick && *s_startOfClick <= start) ReturnKeyboard(start);
+    });
+}
+
 bool TellOfRefusedKey(const NativeWindow& window, UINT key) {
     const CWnd& focus = *CWnd::FromHandle(window.m_handle);
     // While keys are collected, the program goes on seeing those of before.
@@ -549,6 +558,7 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     if (target != window && !capture && IsPress(*event)) {
         NoteRefusedInput(*window);
         TellOfRefusedClick(*window, *event);
+        ReturnKeyboardFromRefusedClick();
     }
     if (target == window && IsPress(*event)) s_refusedMove.reset();
     // The click waits, and what is typed after it is meant for this field.

@@ -577,6 +577,33 @@ TEST_F(LiveJourney, ACaptureAfterTheVideoHasTheChosenApertureThoughTheBackDidNot
     });
 }
 
+TEST_F(LiveJourney, ShotsAtTheCameraLeaveTheChosenAperture) {
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        constexpr std::int32_t f11 = 15;
+        user.Do([] {
+            GetImageDescription()->SetAperture(f11);
+            Flow().GetCamera()->SetAperture(f11);
+        });
+        std::vector<int> apertures;
+        m_back->SetShotFilter(
+            [&](Shot&, const SimulatedBody& body, auto&&...) { apertures.push_back(body.aperture); });
+        StartLive(user);
+        const CFileSpec former = Flow().GetCurrentImageSpec();
+        m_back->PressShutter();
+        user.WaitUntil([&] { return !Flow().GetCurrentImageSpec().IsEqual(former); });
+        WaitForPicture(user);
+        // The video may have been wanted again, and has no picture of its own.
+        StartLive(user);
+        Press(user, kCaptureButton);
+        Press(user, kCaptureButton);
+        m_back->SetShotFilter({});
+        ASSERT_EQ(apertures.size(), 3u);
+        for (const int shot : {1, 2})
+            EXPECT_NEAR(apertures[shot], 110, 4) << shot;
+    });
+}
+
 TEST_F(LiveJourney, EndsWithAMessageWhenTheBackIsUnpluggedOrExchanged) {
     ConnectBack<CSimulatedBankBack>();
     Run([&](User& user) {

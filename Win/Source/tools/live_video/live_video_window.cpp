@@ -115,14 +115,13 @@ void CLiveVideoWindow::EndLive() {
 void CLiveVideoWindow::OnCancel() {
     // A shot at the camera ends the video, too, while its user writes in another program.
     const bool isProgramInFront = CWnd::GetForegroundWindow() != nullptr;
-    // So does it while the next name is typed.
-    const CWnd* focus = GetFocus();
-    const HWND next = focus && GetActiveWindow() != this ? focus->m_hWnd : m_focusBefore;
+    // So does it while the next name is typed, or is to be typed after a click on Capture.
+    const HWND typedInto = dynamic_cast<CEdit*>(GetFocus()) ? GetFocus()->m_hWnd : m_focusBefore;
     // Hidden before the other windows return, or the desktop hands the keyboard to one of them.
     CToolWindow::OnCancel();
     EndLive();
     if (!isProgramInFront) return;
-    auto* const field = dynamic_cast<CEdit*>(FromHandlePermanent(next));
+    auto* const field = dynamic_cast<CEdit*>(FromHandlePermanent(typedInto));
     if (field && field->IsWindowVisible())
         field->SetFocus();
     else if (CWnd* mainWindow = AfxGetMainWnd())
