@@ -3,9 +3,11 @@
 #include <QApplication>
 #include <QTimer>
 #include <algorithm>
+#include <vector>
 
 #include "common/clock.h"
 #include "platform/window/controls/native_control.h"
+#include "platform/window/dialogs/dialog.h"
 #include "platform/window/window.h"
 
 namespace {
@@ -16,6 +18,7 @@ struct LeftField {
     std::uint64_t time = 0;
 };
 LeftField s_left;
+std::vector<HWND> s_fields;
 
 void GiveKeyboardTo(HWND field, int attempts = 100) {
     CWnd* const object = CWnd::FromHandlePermanent(field);
@@ -36,6 +39,7 @@ void GiveKeyboardTo(HWND field, int attempts = 100) {
 void ReturnKeyboardTo(const CWnd& field) {
     const NativeWindow* native = NativeWindow::Find(field.m_hWnd);
     if (!native) return;
+    s_fields.push_back(native->m_handle);
     QObject::connect(qApp, &QApplication::focusChanged, native->m_widget, [native](QWidget* from, QWidget*) {
         if (NativeWindow::FromWidget(from) == native) s_left = {native->m_handle, GetTickCount64()};
     });
@@ -55,4 +59,13 @@ bool ReturnKeyboard(std::uint64_t start) {
         return false;
     GiveKeyboardTo(field->m_handle);
     return true;
+}
+
+CKeptKeyboard::CKeptKeyboard() {
+    const CWnd* focus = CWnd::GetFocus();
+    if (focus && std::ranges::count(s_fields, focus->m_hWnd) > 0) m_field = focus->m_hWnd;
+}
+
+CKeptKeyboard::~CKeptKeyboard() {
+    if (m_field && !IsModalDialogRunning()) GiveKeyboardTo(m_field);
 }

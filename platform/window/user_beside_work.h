@@ -23,6 +23,18 @@ bool ReturnKeyboard();
 // For what began at that time, as GetTickCount64 counts.
 bool ReturnKeyboard(std::uint64_t start);
 
+// Around a command with several dialogs: such a field has the keyboard again after the last one.
+class CKeptKeyboard {
+public:
+    CKeptKeyboard();
+    ~CKeptKeyboard();
+    CKeptKeyboard(const CKeptKeyboard&) = delete;
+    CKeptKeyboard& operator=(const CKeptKeyboard&) = delete;
+
+private:
+    HWND m_field = nullptr;
+};
+
 // A window that comes up may do so in the midst of a text. What is typed there is still meant for that field:
 // one that always takes text gets it, others refuse the rest, which alone would be another text.
 void KeepTextFrom(const CWnd& window, HWND field);

@@ -20,6 +20,7 @@
 #include "common/scoped_value.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_setting.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -30,6 +31,7 @@ constexpr int kSaveItemPosition = 2;
 }  // namespace
 
 void CPreviewWindow::OnSave() {
+    const CKeptKeyboard keyboard;
     if (IsAppQuitting() || !m_pCaptureFlow) return;
     if (IsServiceMode() && IsControlKeyDown() && IsShiftKeyDown()) return OpenScannerMonitor(*this);
     if (!m_bOperationRunning && FollowOpenedTiff()) return;
