@@ -220,7 +220,7 @@ public:
     CaptureKind GetCaptureKind() const;
     // Of the picture that is shown, or was the last one.
     CaptureType GetCaptureType() const { return m_nCaptureType; }
-    // A sixteen-shot has twice the width and height, so no crop carries over to it or from it.
+    // A sixteen-shot has twice the width and height.
     void FitCropToNextCapture();
     // Where no picture is shown, the sizes in the form are those of the type that is chosen.
     void FitCropToChosenType();
@@ -229,6 +229,9 @@ public:
     void TakeOverType(const CImageDescription& description);
     // The user's next one has the crop from before those that came between, of another type.
     void SetShotBetween(bool isBetween) { m_isShotBetween = isBetween; }
+    // While the user chooses a device: the search takes the back away, and its start would go on without it.
+    void HoldStartOfBack(bool hold) { m_isStartHeld = hold; }
+    bool IsStartingBack() const { return m_isStartingBack; }
     void SetTemporary(bool temporary) { m_bTemporary = temporary; }
     bool IsImageJustTaken() const { return m_bHasCapture; }
     // By the program itself: its jobs and what it remembers follow.
@@ -615,6 +618,8 @@ private:
     struct FramingBefore;
     std::shared_ptr<const FramingBefore> m_beforeShotBetween;
     bool m_isShotBetween = false;
+    bool m_isStartHeld = false;
+    bool m_isStartingBack = false;
     bool m_bHasCapture = false;
     bool m_bTemporary = false;
     bool m_bScanImage = false;

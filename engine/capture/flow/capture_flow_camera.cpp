@@ -520,7 +520,7 @@ void CCaptureFlow::ServeBack(BackStatus status) {
             if (!m_bShooting) TakeBlackReference();
             break;
         case BackStatus::kNeedsInitialization:
-            if (!m_bShooting) StartBack();
+            if (!m_bShooting && !m_isStartHeld) StartBack();
             break;
         case BackStatus::kNotReady:
         case BackStatus::kNoBack:
@@ -545,6 +545,7 @@ void CCaptureFlow::TakeBlackReference() {
 }
 
 void CCaptureFlow::StartBack() {
+    const ScopedValue starting(m_isStartingBack, true);
     const CPlanesLease planes(*m_pCamera);
     if (CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr) {
         m_pDeviceManager->RefreshDeviceFolder(*device);

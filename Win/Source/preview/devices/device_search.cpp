@@ -25,6 +25,7 @@
 #include "Win/Source/shell/frame/device_notices.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/tool_windows/tool_windows_lock.h"
+#include "common/scope_exit.h"
 #include "common/scoped_value.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/hw_interface.h"
@@ -178,7 +179,8 @@ void CPreviewWindow::UpdateUpgradeMenuItem(bool cameraMode) {
 // --- The user's choice ---
 
 void CPreviewWindow::ShowDeviceList() {
-    if (!m_pDeviceManager || m_pDeviceListDialog || IsAppQuitting()) return;
+    const bool isStarting = m_pCaptureFlow && m_pCaptureFlow->IsStartingBack();
+    if (!m_pDeviceManager || m_pDeviceListDialog || isStarting || IsAppQuitting()) return;
     const std::optional<DeviceFacts> before = GetFacts(GetCurrentDevice());
     const auto chosen = m_pDeviceManager->GetChosenDevice();
     try {
@@ -207,6 +209,10 @@ void CPreviewWindow::RunDeviceListDialog() {
         *m_pDeviceManager, [this] { m_deviceWatch.AwaitBack(); }, [this] { return ConfirmLeavingImage(); },
         this);
     const ScopedValue open(m_pDeviceListDialog, &dialog);
+    if (m_pCaptureFlow) m_pCaptureFlow->HoldStartOfBack(true);
+    const ScopeExit start([this] {
+        if (m_pCaptureFlow) m_pCaptureFlow->HoldStartOfBack(false);
+    });
     // The program is not busy meanwhile, so that it notices new devices.
     const CToolWindowsLock toolWindows;
     DoModalWithAppDisabled(&dialog);
