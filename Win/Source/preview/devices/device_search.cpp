@@ -179,8 +179,9 @@ void CPreviewWindow::UpdateUpgradeMenuItem(bool cameraMode) {
 // --- The user's choice ---
 
 void CPreviewWindow::ShowDeviceList() {
-    const bool isStarting = m_pCaptureFlow && m_pCaptureFlow->IsStartingBack();
-    if (!m_pDeviceManager || m_pDeviceListDialog || isStarting || IsAppQuitting()) return;
+    if (!m_pDeviceManager || m_pDeviceListDialog || IsAppQuitting()) return;
+    constexpr std::int32_t busyText = 41922;
+    if (m_pCaptureFlow && m_pCaptureFlow->IsStartingBack()) return SetMainStatusText(busyText);
     const std::optional<DeviceFacts> before = GetFacts(GetCurrentDevice());
     const auto chosen = m_pDeviceManager->GetChosenDevice();
     try {
