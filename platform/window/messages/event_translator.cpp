@@ -558,7 +558,8 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     if (target != window && !capture && IsPress(*event)) {
         NoteRefusedInput(*window);
         TellOfRefusedClick(*window, *event);
-        ReturnKeyboardFromRefusedClick();
+        // What follows a click into another field is meant for that one.
+        if (!receiver->testAttribute(Qt::WA_InputMethodEnabled)) ReturnKeyboardFromRefusedClick();
     }
     if (target == window && IsPress(*event)) s_refusedMove.reset();
     // The click waits, and what is typed after it is meant for this field.

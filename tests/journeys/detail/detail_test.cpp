@@ -500,6 +500,13 @@ TEST_F(ToolJourney, OnASmallScreenTheFirstWindowsLeaveThePictureAndTheButtonsFre
 
 class LiveJourney : public ToolJourney {
 protected:
+    static void ChooseF11(User& user) {
+        constexpr std::int32_t f11 = 15;
+        user.Do([] {
+            GetImageDescription()->SetAperture(f11);
+            Flow().GetCamera()->SetAperture(f11);
+        });
+    }
     enum Item : UINT {
         kMeter = 1001,
         kGrey = 1007,
@@ -556,11 +563,7 @@ TEST_F(LiveJourney, ShotsAtTheCameraArriveAtOnceAndEndTheVideo) {
 TEST_F(LiveJourney, ACaptureAfterTheVideoHasTheChosenApertureThoughTheBackDidNotAnswerAtItsEnd) {
     ConnectBack<CSimulatedBankBack>();
     Run([&](User& user) {
-        constexpr std::int32_t f11 = 15;
-        user.Do([] {
-            GetImageDescription()->SetAperture(f11);
-            Flow().GetCamera()->SetAperture(f11);
-        });
+        ChooseF11(user);
         const CWnd& window = StartLive(user);
         constexpr std::uint8_t readPage = 0x5A;
         user.Do([&] {
@@ -580,11 +583,7 @@ TEST_F(LiveJourney, ACaptureAfterTheVideoHasTheChosenApertureThoughTheBackDidNot
 TEST_F(LiveJourney, ShotsAtTheCameraLeaveTheChosenAperture) {
     ConnectBack<CSimulatedBankBack>();
     Run([&](User& user) {
-        constexpr std::int32_t f11 = 15;
-        user.Do([] {
-            GetImageDescription()->SetAperture(f11);
-            Flow().GetCamera()->SetAperture(f11);
-        });
+        ChooseF11(user);
         std::vector<int> apertures;
         m_back->SetShotFilter(
             [&](Shot&, const SimulatedBody& body, auto&&...) { apertures.push_back(body.aperture); });
