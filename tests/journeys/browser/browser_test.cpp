@@ -8,6 +8,7 @@
 
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/preview/controls/form_items.h"
@@ -841,6 +842,22 @@ TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
         user.Press(VK_RETURN);
         EXPECT_EQ(GetImageDescription()->GetRotation(), 90);
         EXPECT_EQ(Listed().size(), 3u);
+    });
+}
+
+TEST_F(ClassPhotos, ANameGoesOnBesideAMessageThatReturnAloneCloses) {
+    PhotographClass([&](User& user) {
+        const CWnd& name = SelectName(user, "Anna");
+        const MessageBoxAnswers none(nullptr);
+        user.Do([] { ShowMessageBox("The capture failed."); });
+        user.WaitUntil([] { return GetWaitingMessageBox() != nullptr; });
+        user.Type("Paul Ott");
+        user.Press(VK_RETURN);
+        EXPECT_EQ(name.GetWindowText(), "Paul Ott");
+        EXPECT_TRUE(GetWaitingMessageBox());
+        user.WaitUntil([end = GetTickCount64() + 1100] { return GetTickCount64() > end; });
+        user.Press(VK_RETURN);
+        user.WaitUntil([] { return GetWaitingMessageBox() == nullptr; });
     });
 }
 

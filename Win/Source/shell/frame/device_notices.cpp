@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/devices/driver_devices.h"
 #include "Win/Cross/Source/devices/still_image_manager.h"
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/device_command.h"
@@ -29,8 +30,9 @@ void Log(const char* text) {
 }
 
 bool AreDevicesInUse(const CPreviewWindow* form) {
+    const CCaptureFlow* const flow = form ? form->GetCaptureFlow() : nullptr;
     return g_nDeviceNoticeLock != 0 || CBusyLock::IsBusy() || (form && form->IsServiceCommandRunning()) ||
-           CDriverDevices::Get().IsFirmwareDownload();
+           (flow && flow->IsStartingBack()) || CDriverDevices::Get().IsFirmwareDownload();
 }
 
 // Null while the system keeps no list of its scanners and cameras.

@@ -809,6 +809,17 @@ TEST_F(BackFailure, AStartUpEndsItsProgressWhenTheUserChoosesAnotherDeviceMeanwh
     EXPECT_FALSE(progress.IsActive());
 }
 
+// The search of the device list would take it away in the midst of its dark frame.
+TEST_F(BackFailure, ABackStartsOnlyWhenTheUserHasChosenADevice) {
+    Attach(Family::Bank);
+    manager->Rescan(false);
+    ASSERT_TRUE(manager->SelectFirstCamera());
+    flow->HoldStartOfBack(true);
+    EXPECT_FALSE(PollUntil(BackStatus::kReady));
+    flow->HoldStartOfBack(false);
+    EXPECT_TRUE(Settle());
+}
+
 TEST_F(BackFailure, ABankBackReportsItsErrorsAndMayHoldItsImages) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
     for (const auto& [errorBit, result] : {std::pair(1, CaptureResult::kShotError0),
