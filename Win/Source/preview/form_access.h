@@ -52,6 +52,7 @@ void ReportCommandFailure(const char* sourceFile, int line);
 void SetMainStatusText(std::int32_t stringId);
 // "Undo restores your changes."
 constexpr std::int32_t kUndoBringsChangesText = 62225;
+constexpr std::int32_t kUndoTakesBackChangeText = 62239;
 CString GetMainWindowText();
 
 // Nothing happens when one of the four is null.

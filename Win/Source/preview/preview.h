@@ -209,6 +209,8 @@ public:
     void Undo();
     void Redo();
     void ClearHistory();
+    // What Undo would bring; null for nothing.
+    std::unique_ptr<CImageSetting> CopyFormerSetting() const;
     // Undo brings these settings, in place of those in use.
     void BeginHistoryWith(const CImageSetting& setting);
     // For camera captures. The point is given in fractions of the picture as it is shown.

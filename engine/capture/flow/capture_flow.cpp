@@ -146,8 +146,8 @@ void CCaptureFlow::FollowMovedImage(const CFileSpec& file) {
     m_pShown->FollowTo(file);
 }
 
-const CImageSetting* CCaptureFlow::FindLeftChanges() const {
-    return m_pShown->FindLeftChanges();
+SettingForUndo CCaptureFlow::FindLeftSetting() const {
+    return m_pShown->FindLeftSetting();
 }
 
 bool CCaptureFlow::IsCurrentImage(const CFileSpec& file) const {

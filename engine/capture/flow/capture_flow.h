@@ -66,6 +66,13 @@ enum class [[nodiscard]] ProcessResult : std::int16_t{kFailed = -1, kOK = 0, kCa
 
 enum class CaptureEvent : std::int32_t { kNewImage = 2, kImageReloaded = 3, kApprovalChanged = 4 };
 enum class ScanEvent : std::int32_t { kFrameChanged = 0, kScanStarts = 1, kFrameSaved = 2 };
+// Undo brings it when a picture is shown again. Null for none.
+struct SettingForUndo {
+    const CImageSetting* setting = nullptr;
+    // The file holds the user's changes, and this is how it was before the last one. Otherwise these are
+    // changes that no file could take.
+    bool isFormer = false;
+};
 using ScanEventSink = std::function<void(ScanEvent event, FrameId frameId)>;
 
 // What the controller works with. Nothing is owned, and all must outlive it.
@@ -127,8 +134,8 @@ public:
     // go with it.
     void FollowMovedImage(const CFileSpec& file);
     bool IsCurrentImage(const CFileSpec& file) const;
-    // Its changes of an earlier time that no file could take. Null for none.
-    const CImageSetting* FindLeftChanges() const;
+    // What Undo brings back of the time before the user was taken away from it.
+    SettingForUndo FindLeftSetting() const;
     // Before another image takes the place of the current one, or other settings that of its own: stores what
     // the user has changed, or asks when the file can't be written. From then on there is none.
     void LeaveCurrentImage();
@@ -397,6 +404,7 @@ public:
                                      const CImageSetting* own);
     // See ShownPicture.
     void SetChangesAside();
+    void KeepFormerSetting(std::unique_ptr<CImageSetting> former);
     std::vector<CFileSpec> ListLeftUnasked() const;
     // It is not to be kept: the file will be deleted, or has got other settings.
     void DropChangedSettings();

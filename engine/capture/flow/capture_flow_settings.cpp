@@ -302,6 +302,10 @@ void CCaptureFlow::SetChangesAside() {
     m_pShown->SetChangesAside(false);
 }
 
+void CCaptureFlow::KeepFormerSetting(std::unique_ptr<CImageSetting> former) {
+    m_pShown->KeepFormerSetting(std::move(former));
+}
+
 std::vector<CFileSpec> CCaptureFlow::ListLeftUnasked() const {
     return m_pShown->ListLeftUnasked();
 }

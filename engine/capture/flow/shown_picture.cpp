@@ -128,11 +128,12 @@ auto CCaptureFlow::ShownPicture::FindLeft() -> std::vector<LeftChanges>::iterato
     });
 }
 
-const CImageSetting* CCaptureFlow::ShownPicture::FindLeftChanges() {
+SettingForUndo CCaptureFlow::ShownPicture::FindLeftSetting() {
     const auto left = FindLeft();
-    if (left == m_left.end()) return nullptr;
+    if (left == m_left.end()) return {};
     left->isUserAsked = true;
-    return LookTheSame(*left->settings, *m_flow.CopySettingsInUse()) ? nullptr : left->settings.get();
+    if (LookTheSame(*left->settings, *m_flow.CopySettingsInUse())) return {};
+    return {left->settings.get(), left->isFormer};
 }
 
 std::vector<CFileSpec> CCaptureFlow::ShownPicture::ListLeftUnasked() const {
@@ -195,9 +196,20 @@ std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::MakeShownSetting(CRaw
 
 void CCaptureFlow::ShownPicture::SetChangesAside(bool isUserAsked) {
     if (!HasChanges()) return;
-    if (FindLeft() != m_left.end()) m_left.erase(FindLeft());
-    m_left.push_back({m_file, m_captureDate, m_flow.m_imageData.MakeImageSetting(), isUserAsked});
+    SetAside(m_flow.m_imageData.MakeImageSetting(), isUserAsked, false);
     DropChanges();
+}
+
+void CCaptureFlow::ShownPicture::KeepFormerSetting(std::unique_ptr<CImageSetting> former) {
+    // Changes that no file has are worth more.
+    const auto left = FindLeft();
+    if (IsStored() && (left == m_left.end() || left->isFormer)) SetAside(std::move(former), true, true);
+}
+
+void CCaptureFlow::ShownPicture::SetAside(std::unique_ptr<CImageSetting> settings, bool isUserAsked,
+                                          bool isFormer) {
+    if (FindLeft() != m_left.end()) m_left.erase(FindLeft());
+    m_left.push_back({m_file, m_captureDate, std::move(settings), isUserAsked, isFormer});
 }
 
 void CCaptureFlow::ShownPicture::DropChanges() {

@@ -43,8 +43,11 @@ public:
     void Leave();
     // Where they can't be stored: Undo brings them back when the picture is shown again.
     void SetChangesAside(bool isUserAsked);
-    // Those that could not be stored when this picture was left, and which the user gets now. Null for none.
-    const CImageSetting* FindLeftChanges();
+    // The last change was stored without the user's doing, and may have been a slip: Undo takes it back when
+    // the picture is shown again.
+    void KeepFormerSetting(std::unique_ptr<CImageSetting> former);
+    // Either of the two, which the user gets now.
+    SettingForUndo FindLeftSetting();
     // The user has neither been asked about their changes nor seen the pictures since.
     std::vector<CFileSpec> ListLeftUnasked() const;
     // So that the changes which were left find their picture again.
@@ -93,8 +96,10 @@ private:
         CDateTime captureDate;
         std::unique_ptr<CImageSetting> settings;
         bool isUserAsked;
+        bool isFormer;
     };
     std::vector<LeftChanges>::iterator FindLeft();
+    void SetAside(std::unique_ptr<CImageSetting> settings, bool isUserAsked, bool isFormer);
 
     CCaptureFlow& m_flow;
     CFileSpec m_file;

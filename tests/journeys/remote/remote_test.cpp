@@ -426,6 +426,31 @@ TEST_F(RemoteJourney, UndoBringsTheChangesOfOpenedFilesThatShotsHaveTaken) {
     });
 }
 
+TEST_F(RemoteJourney, UndoTakesBackWhatSlippedOnACaptureBeforeAShot) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Portrait")));
+        WaitForPicture(user);
+        const CFileSpec portrait = Form().GetCaptureFlow()->GetCurrentImageSpec();
+        Press(user, kRotateClockwise);
+        const auto turned = GetImageDescription()->GetRotation();
+        user.Drag(View(), {40, 30}, {160, 110});
+        WaitForPicture(user);
+        ASSERT_TRUE(GetImageDescription()->HasCrop());
+        for (const char* name : {"Vase", "Glass"}) {
+            ExpectSuccess(client->Ask(kSingleShot, IntoShoot(name)));
+            user.Do([&] { Form().ShowImage(portrait); });
+            WaitForPicture(user);
+            EXPECT_TRUE(GetImageDescription()->HasCrop());
+        }
+        user.Choose("Edit > Undo");
+        WaitForPicture(user);
+        EXPECT_FALSE(GetImageDescription()->HasCrop());
+        EXPECT_EQ(GetImageDescription()->GetRotation(), turned);
+    });
+}
+
 TEST_F(RemoteJourney, ChangesThatAShotHasTakenFromTheScreenAreAskedAboutAtTheEnd) {
     const std::string file = HostInHome("slide.tif");
     ASSERT_EQ(std::system(("convert -size 60x40 gradient: -type TrueColor -compress None " + file).c_str()),

@@ -320,6 +320,34 @@ TEST_F(SheetJourney, AnotherDefaultProfileIsNoChangeOfTheSetup) {
     });
 }
 
+TEST_F(SheetJourney, ASetupMadeBesideAStoredCaptureFollowsTheDefaultProfile) {
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}}); });
+    Run([](User& user) {
+        const auto chooseDefault = [&](const char* profile) {
+            CWnd& sheet = OpenSheet(user, "Preferences", "Profiles");
+            user.Select(user.Control(sheet, 1140), profile);
+            Close(user, sheet, IDOK);
+        };
+        PrepareBack(user, false);
+        chooseDefault("AdobeRGB1998.icc");
+        Press(user, kCaptureButton);
+        const CFileSpec first = Form().GetCaptureFlow()->GetCurrentImageSpec();
+        Press(user, kCaptureButton);
+        user.Do([&] { Form().ShowImage(first); });
+        WaitForPicture(user);
+        CWnd& sheet = OpenSheet(user, "Setup", "Setups");
+        Push(user, sheet, "Save As...");
+        Answer(user, "Name", "Studio");
+        Close(user, sheet, IDOK);
+        EXPECT_FALSE(IsMarkedAsChanged());
+        Press(user, kCaptureButton);
+        user.ExpectBox("default profile", IDOK);
+        chooseDefault("sRGB Profile.icc");
+        Press(user, kCaptureButton);
+        EXPECT_TRUE(UsesProfile(kProfileRGB, "sRGB Profile.icc"));
+    });
+}
+
 TEST_F(SheetJourney, AProfileThatIsReplacedUnderItsNameShows) {
     Run([&](User& user) {
         Press(user, kCaptureButton);

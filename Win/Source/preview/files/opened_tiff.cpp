@@ -158,7 +158,11 @@ void CPreviewWindow::LeaveUnasked() {
     // A typed size belongs to the picture that is still shown.
     m_pControls->outputSize.CommitPendingEdit();
     KeepTiffChanges(false);
-    if (!m_pCaptureFlow->StoreChangedSettings()) m_pCaptureFlow->SetChangesAside();
+    std::unique_ptr<CImageSetting> former = m_pPreview->CopyFormerSetting();
+    if (!m_pCaptureFlow->StoreChangedSettings())
+        m_pCaptureFlow->SetChangesAside();
+    else if (former)
+        m_pCaptureFlow->KeepFormerSetting(std::move(former));
 }
 
 bool CPreviewWindow::ConfirmForgettingChanges() const {

@@ -103,9 +103,9 @@ bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingInde
     const CFormStateScope updating(*this, kStateKeepView, false);
     m_pPreview->UpdatePreview();
     GetApp()->UpdateHistogramAndExposure();
-    if (const CImageSetting* changes = m_pCaptureFlow->FindLeftChanges()) {
-        m_pPreview->BeginHistoryWith(*changes);
-        SetMainStatusText(kUndoBringsChangesText);
+    if (const SettingForUndo left = m_pCaptureFlow->FindLeftSetting(); left.setting) {
+        m_pPreview->BeginHistoryWith(*left.setting);
+        SetMainStatusText(left.isFormer ? kUndoTakesBackChangeText : kUndoBringsChangesText);
     }
     return true;
 } catch (...) {

@@ -236,43 +236,48 @@ void CModeSettings::OnCaptureTurned() const {
 
 // The device's own profile, of now or of then, and a default one for the output go by their own names in the
 // stored image; another one was chosen for it. Pictures of another back say nothing of this one's input.
-void CModeSettings::AdoptProfiles(const CImageCorrection& own, bool isOfThisBack) const {
-    CImageCorrection& correction = *GetImageCorrection();
-    for (std::int32_t kind = kProfileInput; kind <= kProfileGray; ++kind) {
-        const auto [get, set] = kProfiles[kind];
-        const CFileSpec& stored = m_storedProfiles[kind];
-        if (!(correction.*get)().IsEqualNoCase(stored)) continue;
-        const auto means = [&](const CFileSpec& profile) {
-            return GetApp()
-                ->GetColorManager()
-                ->ResolveProfileKey(profile, ProfileKind{kind})
-                .IsEqualNoCase(stored);
-        };
-        const auto wasDefault = [&](CFileSpec former) {
-            std::string name;
-            GetApp()->GetColorManager()->ValidateProfile(ProfileKind{kind}, former, &name);
-            former.SetName(name);
-            return former.IsEqualNoCase(stored);
-        };
-        const bool isInput = kind == kProfileInput;
-        const auto wasOfDevice = [&] {
-            return IsProfileAssociated(stored.GetName(), GetCurrentDeviceSystemName());
-        };
-        CFileSpec byDefault;
-        byDefault.SetName(isInput ? kDeviceProfileKey : kDefaultProfileKeys[kind - 1]);
-        if (means((own.*get)()) || (isInput && !isOfThisBack))
-            (correction.*set)((own.*get)());
-        else if (means(byDefault) ||
-                 (isInput ? wasOfDevice()
-                          : std::ranges::any_of(Preferences().GetFormerOutProfiles(), wasDefault)))
-            (correction.*set)(byDefault);
-    }
+void CModeSettings::AdoptProfile(ProfileKind kind, const CImageCorrection& own, bool isOfThisBack,
+                                 CImageCorrection& correction) const {
+    const auto [get, set] = kProfiles[kind];
+    const CFileSpec& stored = m_storedProfiles[kind];
+    if (!(correction.*get)().IsEqualNoCase(stored)) return;
+    const auto means = [&](const CFileSpec& profile) {
+        return GetApp()->GetColorManager()->ResolveProfileKey(profile, kind).IsEqualNoCase(stored);
+    };
+    const auto wasDefault = [&](CFileSpec former) {
+        std::string name;
+        GetApp()->GetColorManager()->ValidateProfile(kind, former, &name);
+        former.SetName(name);
+        return former.IsEqualNoCase(stored);
+    };
+    const bool isInput = kind == kProfileInput;
+    const auto wasOfDevice = [&] {
+        return IsProfileAssociated(stored.GetName(), GetCurrentDeviceSystemName());
+    };
+    CFileSpec byDefault;
+    byDefault.SetName(isInput ? kDeviceProfileKey : kDefaultProfileKeys[kind - 1]);
+    if (means((own.*get)()) || (isInput && !isOfThisBack))
+        (correction.*set)((own.*get)());
+    else if (means(byDefault) || (isInput ? wasOfDevice()
+                                          : std::ranges::any_of(Preferences().GetFormerOutProfiles(),
+                                                                wasDefault)))
+        (correction.*set)(byDefault);
+}
+
+void CModeSettings::FitOutputProfilesOfSetup(bool camera, CImageCorrection& correction) const {
+    if (!IsStoredInUse()) return;
+    std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera);
+    const CImageCorrection none;
+    for (const ProfileKind kind : {kProfileRGB, kProfileCMYK, kProfileGray})
+        AdoptProfile(kind, own ? *own->GetCorrection() : none, true, correction);
+    if (own) Preferences().SetAside(camera, std::move(own));
 }
 
 void CModeSettings::AdoptStored(bool isOfThisBack) {
     if (!IsStoredInUse()) return;
     const std::unique_ptr<CImageSetting> own = Preferences().TakeBack(true);
-    if (own) AdoptProfiles(*own->GetCorrection(), isOfThisBack);
+    for (const ProfileKind kind : {kProfileInput, kProfileRGB, kProfileCMYK, kProfileGray})
+        if (own) AdoptProfile(kind, *own->GetCorrection(), isOfThisBack, *GetImageCorrection());
     // How the stored one is turned says nothing of how the camera is held now.
     if (own) {
         GetImageDescription()->SetRotation(own->GetDescription()->GetRotation());

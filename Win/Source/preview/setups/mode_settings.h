@@ -10,6 +10,7 @@
 #include <memory>
 
 #include "engine/foundation/streams/file_spec.h"
+#include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 
@@ -45,6 +46,8 @@ public:
     void OnCaptureTurned() const;
     // The next capture takes the settings of the stored one that is shown.
     void AdoptStored(bool isOfThisBack);
+    // A setup that is made beside a stored image has the default profiles, too, unless others were chosen.
+    void FitOutputProfilesOfSetup(bool camera, CImageCorrection& correction) const;
 
 private:
     // For the input, RGB, CMYK and grey.
@@ -53,7 +56,8 @@ private:
     void SetAsideOwn();
     void GiveBackOwn(bool camera, std::int32_t id) const;
     static void GiveBack(bool camera, const CImageSetting& own);
-    void AdoptProfiles(const CImageCorrection& own, bool isOfThisBack) const;
+    void AdoptProfile(ProfileKind kind, const CImageCorrection& own, bool isOfThisBack,
+                      CImageCorrection& correction) const;
     static void AdoptSetupOfStored();
 
     // A stored image names fixed profiles in place of the default ones and the device's.

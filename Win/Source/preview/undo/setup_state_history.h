@@ -55,6 +55,8 @@ public:
     // Null when there is none.
     const CSetupState* GetCurrent() const { return m_undo.empty() ? nullptr : &m_undo[0]; }
     CSetupState* GetCurrent() { return m_undo.empty() ? nullptr : &m_undo[0]; }
+    // What Undo would make current.
+    const CSetupState* GetFormer() const { return CanUndo() ? &m_undo[1] : nullptr; }
     // What Redo would make current.
     CSetupState* GetNext() { return m_redo.empty() ? nullptr : &m_redo[0]; }
 

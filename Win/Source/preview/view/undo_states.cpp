@@ -86,6 +86,16 @@ void CPreview::ClearHistory() {
     if (!m_bRestoringState) m_SetupHistory->Clear();
 }
 
+std::unique_ptr<CImageSetting> CPreview::CopyFormerSetting() const {
+    const CSetupState* const former = m_SetupHistory->GetFormer();
+    if (!former) return nullptr;
+    std::unique_ptr<CImageSetting> setting = GetImageData()->MakeImageSetting();
+    std::int32_t setupId = -1;
+    const bool isRead = former->GetCommand().RestoreSnapshot(setting->GetCorrection(),
+                                                             setting->GetDescription(), setupId);
+    return isRead ? std::move(setting) : nullptr;
+}
+
 void CPreview::BeginHistoryWith(const CImageSetting& setting) {
     ClearHistory();
     AddUndoState(CUndoCommand::Create(UndoKind::SetupUpdate, setting.GetCorrection(),

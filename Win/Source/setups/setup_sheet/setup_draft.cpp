@@ -35,6 +35,7 @@ bool CSetupDraft::Load(std::int32_t setupId) {
     m_description.SetRotation(before.GetRotation());
     m_description.SetMirror(before.GetMirror());
     m_setupId = setupId;
+    m_isLoaded = true;
     m_profileOfShownPicture.Clear();
     return true;
 }
@@ -43,6 +44,8 @@ std::unique_ptr<CImageSetting> CSetupDraft::MakeSetup() const {
     std::unique_ptr<CImageSetting> setup = CSetupHandler::MakeImageSetting(&m_correction, &m_description);
     CImageCorrection& correction = *setup->GetCorrection();
     CCaptureFlow::ReplaceProfileOfFile(correction, m_profileOfShownPicture, nullptr);
+    if (const CPreviewWindow* form = GetMainPreviewWindow(); form && !m_isLoaded)
+        form->GetControls().modeSettings.FitOutputProfilesOfSetup(m_setups.IsCameraList(), correction);
     // Such a file stays in its own colours, but a device's would be wrong in every other program.
     const bool isOfOpenedFile = m_isOpenedFileShown && !m_profileOfShownPicture.GetName().empty();
     if (isOfOpenedFile && !correction.GetConvert()) {
@@ -100,6 +103,7 @@ bool CSetupDraft::Delete() {
         return true;
     }
     m_setupId = m_opened.setupId;
+    m_isLoaded = false;
     m_profileOfShownPicture = m_opened.profileOfShownPicture;
     CopyImageSetting(&m_opened.correction, &m_opened.description, &m_description, &m_correction);
     return true;

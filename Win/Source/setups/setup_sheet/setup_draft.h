@@ -54,6 +54,7 @@ private:
     CImageDescription m_description;
     std::int32_t m_setupId;
     std::int32_t m_savedSetupId = -1;
+    bool m_isLoaded = false;
     CFileSpec m_profileOfShownPicture;
     bool m_isOpenedFileShown = false;
     struct {
