@@ -115,15 +115,17 @@ bool HasMnemonic(const CWnd& control, char32_t letter) {
     return (isLabel || isButton) && !isPlain && GetMnemonic(control) == letter;
 }
 
-// In the form of a main window a text that no field takes presses nothing: a barcode reader sends it wherever
-// the keyboard is.
+// A text that no field takes presses nothing: a barcode reader sends it wherever the keyboard is. In a dialog a
+// first letter may press its button.
 bool IsLostText(const CWnd& dialog, UINT message, UINT key) {
-    constexpr std::uint64_t longestPause = 700;
+    constexpr std::uint64_t longestPause = 1000;
     static std::uint64_t lastLetter = 0;
-    if (!(dialog.GetStyle() & WS_CHILD)) return false;
     const std::uint64_t now = GetTickCount64();
-    const bool isLetter = message == WM_CHAR && key > VK_SPACE;
     const bool isWithinText = now - lastLetter < longestPause;
+    const auto presses = [key](const CWnd* control) { return HasMnemonic(*control, QChar::toLower(key)); };
+    const bool isLetter = message == WM_CHAR && key > VK_SPACE &&
+                          (isWithinText || dialog.GetStyle() & WS_CHILD ||
+                           std::ranges::none_of(GetUsableControls(dialog), presses));
     const bool isBlankOrEnd = message == WM_KEYDOWN && (key == VK_SPACE || key == VK_RETURN);
     if (isLetter || (isBlankOrEnd && isWithinText)) lastLetter = now;
     return isLetter || (isBlankOrEnd && isWithinText);

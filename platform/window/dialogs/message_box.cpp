@@ -116,7 +116,7 @@ public:
 
     bool PreTranslateMessage(MSG* message) override {
         const bool isKey = message->message >= WM_KEYFIRST && message->message <= WM_KEYLAST;
-        if (isKey && (IsRestOfText() || BeginsText(*message))) return true;
+        if (isKey && IsRestOfText()) return true;
         if (message->message == WM_KEYDOWN && message->wParam == 'C' && IsKeyDown(VK_CONTROL)) {
             Clipboard::SetText(m_request.text);
             return true;
@@ -159,25 +159,6 @@ private:
         const std::uint64_t now = GetTickCount64();
         m_isInText = now - std::exchange(m_lastKey, now) < pause;
         return m_isInText;
-    }
-
-    // Somebody goes on with a name, whose blanks would press the button.
-    bool BeginsText(const MSG& message) {
-        const auto key = static_cast<int>(message.wParam);
-        constexpr int firstPunctuation = 0xBA;
-        const bool isText =
-            message.message == WM_KEYDOWN &&
-            ((key >= '0' && key <= '9') || (key >= 'A' && key <= 'Z') || key >= firstPunctuation) &&
-            !IsKeyDown(VK_CONTROL) && !IsKeyDown(VK_MENU);
-        const auto isAnswer = [key](const ButtonText& button) {
-            const std::string label = GetLabel(button).String();
-            const std::size_t mark = label.find('&');
-            return mark != label.npos && label[mark + 1] == key;
-        };
-        if (!isText || std::ranges::any_of(GetButtons(m_request.type), isAnswer)) return false;
-        m_isInText = true;
-        m_lastKey = GetTickCount64();
-        return true;
     }
 
     void AddControl(int id, const char* windowClass, const std::string& text, std::uint32_t style) {

@@ -841,6 +841,13 @@ TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
         user.Type("Clara C");
         user.Press(VK_RETURN);
         EXPECT_EQ(GetImageDescription()->GetRotation(), 90);
+        // It answers no question either.
+        user.Choose("File > Delete");
+        CWnd& question = user.WaitForWindow("Recycle");
+        user.Type("Uwe Berg");
+        user.Press(VK_RETURN);
+        EXPECT_TRUE(question.IsWindowVisible());
+        user.Click(user.Control(question, IDCANCEL));
         EXPECT_EQ(Listed().size(), 3u);
     });
 }
