@@ -132,8 +132,11 @@ SettingForUndo CCaptureFlow::ShownPicture::FindLeftSetting() {
     const auto left = FindLeft();
     if (left == m_left.end()) return {};
     left->isUserAsked = true;
-    if (LookTheSame(*left->settings, *m_flow.CopySettingsInUse())) return {};
-    return {left->settings.get(), left->isFormer};
+    const bool isFormer = left->successor != nullptr;
+    // Since then the picture may have got another look along with others.
+    const bool isReplaced = isFormer && !(m_storedSetting && LookTheSame(*left->successor, *m_storedSetting));
+    if (isReplaced || LookTheSame(*left->settings, *m_flow.CopySettingsInUse())) return {};
+    return {left->settings.get(), isFormer};
 }
 
 std::vector<CFileSpec> CCaptureFlow::ShownPicture::ListLeftUnasked() const {
@@ -196,20 +199,21 @@ std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::MakeShownSetting(CRaw
 
 void CCaptureFlow::ShownPicture::SetChangesAside(bool isUserAsked) {
     if (!HasChanges()) return;
-    SetAside(m_flow.m_imageData.MakeImageSetting(), isUserAsked, false);
+    SetAside(m_flow.m_imageData.MakeImageSetting(), isUserAsked);
     DropChanges();
 }
 
 void CCaptureFlow::ShownPicture::KeepFormerSetting(std::unique_ptr<CImageSetting> former) {
     // Changes that no file has are worth more.
     const auto left = FindLeft();
-    if (IsStored() && (left == m_left.end() || left->isFormer)) SetAside(std::move(former), true, true);
+    if (IsStored() && m_storedSetting && (left == m_left.end() || left->successor))
+        SetAside(std::move(former), true, std::make_unique<CImageSetting>(*m_storedSetting));
 }
 
 void CCaptureFlow::ShownPicture::SetAside(std::unique_ptr<CImageSetting> settings, bool isUserAsked,
-                                          bool isFormer) {
+                                          std::unique_ptr<CImageSetting> successor) {
     if (FindLeft() != m_left.end()) m_left.erase(FindLeft());
-    m_left.push_back({m_file, m_captureDate, std::move(settings), isUserAsked, isFormer});
+    m_left.push_back({m_file, m_captureDate, std::move(settings), isUserAsked, std::move(successor)});
 }
 
 void CCaptureFlow::ShownPicture::DropChanges() {

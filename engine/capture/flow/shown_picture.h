@@ -96,10 +96,12 @@ private:
         CDateTime captureDate;
         std::unique_ptr<CImageSetting> settings;
         bool isUserAsked;
-        bool isFormer;
+        // What the file has in place of a former one; null for changes that it couldn't take.
+        std::unique_ptr<CImageSetting> successor;
     };
     std::vector<LeftChanges>::iterator FindLeft();
-    void SetAside(std::unique_ptr<CImageSetting> settings, bool isUserAsked, bool isFormer);
+    void SetAside(std::unique_ptr<CImageSetting> settings, bool isUserAsked,
+                  std::unique_ptr<CImageSetting> successor = nullptr);
 
     CCaptureFlow& m_flow;
     CFileSpec m_file;

@@ -15,7 +15,10 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/scsi.h"
+#include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/image_setting.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/path.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/edition_back.h"
@@ -448,6 +451,22 @@ TEST_F(RemoteJourney, UndoTakesBackWhatSlippedOnACaptureBeforeAShot) {
         WaitForPicture(user);
         EXPECT_FALSE(GetImageDescription()->HasCrop());
         EXPECT_EQ(GetImageDescription()->GetRotation(), turned);
+
+        // Another look that the picture got since isn't that change.
+        Press(user, kRotateClockwise);
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Spoon")));
+        user.Do([&] {
+            CRawImageFile file(portrait);
+            ASSERT_EQ(file.LoadInfo(), RawFileStatus::kOK);
+            auto look = std::make_unique<CImageSetting>(*file.GetCurrentSetting());
+            look->GetCorrection()->SetSaturation(37);
+            file.ReplaceSetting(file.GetCurrentIndex(), std::move(look));
+            ASSERT_EQ(file.SaveChanges(), RawFileStatus::kOK);
+            Form().ShowImage(portrait);
+        });
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageCorrection()->GetSaturation(), 37);
+        EXPECT_FALSE(View().CanUndo());
     });
 }
 
