@@ -3,7 +3,7 @@
 #include <QPushButton>
 #include <algorithm>
 
-#include "common/clock.h"
+#include "platform/window/controls/combo_box.h"
 #include "platform/window/controls/native_button.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
@@ -115,21 +115,65 @@ bool HasMnemonic(const CWnd& control, char32_t letter) {
     return (isLabel || isButton) && !isPlain && GetMnemonic(control) == letter;
 }
 
-// A text that no field takes presses nothing: a barcode reader sends it wherever the keyboard is. In a dialog a
-// first letter may press its button.
-bool IsLostText(const CWnd& dialog, UINT message, UINT key) {
-    constexpr std::uint64_t longestPause = 1000;
-    static std::uint64_t lastLetter = 0;
-    const std::uint64_t now = GetTickCount64();
-    const bool isWithinText = now - lastLetter < longestPause;
-    const auto presses = [key](const CWnd* control) { return HasMnemonic(*control, QChar::toLower(key)); };
-    const bool isLetter = message == WM_CHAR && key > VK_SPACE &&
-                          (isWithinText || dialog.GetStyle() & WS_CHILD ||
-                           std::ranges::none_of(GetUsableControls(dialog), presses));
-    const bool isBlankOrEnd = message == WM_KEYDOWN && (key == VK_SPACE || key == VK_RETURN);
-    if (isLetter || (isBlankOrEnd && isWithinText)) lastLetter = now;
-    return isLetter || (isBlankOrEnd && isWithinText);
-}
+// A barcode reader sends a text wherever the keyboard is. One that no field takes presses nothing, and chooses
+// nothing in a list.
+class LostText {
+public:
+    // For a control that takes no text.
+    bool Takes(const CWnd& dialog, const MSG& message) {
+        const auto key = static_cast<UINT>(message.wParam);
+        // In a dialog a first letter may press its button.
+        const auto presses = [key](const CWnd* control) {
+            return HasMnemonic(*control, QChar::toLower(key));
+        };
+        const bool isLetter = message.message == WM_CHAR && key > VK_SPACE &&
+                              (GoesOn(message) || dialog.GetStyle() & WS_CHILD ||
+                               std::ranges::none_of(GetUsableControls(dialog), presses));
+        return (isLetter || TakesEnd(message)) && Note(message);
+    }
+
+    // One or two letters choose an item of a closed list, until it shows that none begins with the text.
+    bool TakesFromList(CComboBox& list, const MSG& message) {
+        if (TakesEnd(message)) return Note(message);
+        if (message.message != WM_CHAR || message.wParam < VK_SPACE) return false;
+        if (GoesOn(message)) return Note(message);
+        if (m_list != list.m_hWnd || message.time - m_listTime >= kLongestPause) {
+            m_list = list.m_hWnd;
+            m_former = list.GetCurSel();
+            m_typed.clear();
+        }
+        m_listTime = message.time;
+        const auto letter = static_cast<char32_t>(message.wParam);
+        m_typed += QString::fromUcs4(&letter, 1);
+        const bool isSameLetter = m_typed.count(m_typed[0], Qt::CaseInsensitive) == m_typed.size();
+        if (isSameLetter || list.FindString(-1, m_typed.toStdString().c_str()) != CB_ERR) return false;
+        if (list.GetCurSel() != m_former) {
+            list.SetCurSel(m_former);
+            list.GetParent()->SendMessage(WM_COMMAND, MAKEWPARAM(list.GetDlgCtrlID(), CBN_SELCHANGE),
+                                          reinterpret_cast<LPARAM>(list.m_hWnd));
+        }
+        return Note(message);
+    }
+
+private:
+    static constexpr std::uint32_t kLongestPause = 1000;
+
+    bool GoesOn(const MSG& message) const { return message.time - m_time < kLongestPause; }
+    bool TakesEnd(const MSG& message) const {
+        return message.message == WM_KEYDOWN &&
+               (message.wParam == VK_SPACE || message.wParam == VK_RETURN) && GoesOn(message);
+    }
+    bool Note(const MSG& message) {
+        m_time = message.time;
+        return true;
+    }
+
+    std::uint32_t m_time = 0;
+    HWND m_list = nullptr;
+    std::uint32_t m_listTime = 0;
+    int m_former = CB_ERR;
+    QString m_typed;
+};
 
 bool PressMnemonic(CWnd& dialog, CWnd* focus, char32_t letter) {
     letter = QChar::toLower(letter);
@@ -228,7 +272,10 @@ bool CWnd::IsDialogMessage(MSG* message) {
     if (message->message == WM_SYSCHAR) return PressMnemonic(dialog, focus, key);
     if (wanted & DLGC_WANTALLKEYS) return false;
     const bool takesText = wanted & DLGC_WANTCHARS;
-    if (!takesText && IsLostText(dialog, message->message, key)) return true;
+    static LostText lostText;
+    auto* const list = wanted & DLGC_HASSETSEL ? nullptr : dynamic_cast<CComboBox*>(focus);
+    if (list ? lostText.TakesFromList(*list, *message) : !takesText && lostText.Takes(dialog, *message))
+        return true;
     // Space presses the button that has the focus.
     if (message->message == WM_CHAR) return !takesText && key > VK_SPACE && PressMnemonic(dialog, focus, key);
     if (message->message != WM_KEYDOWN) return false;

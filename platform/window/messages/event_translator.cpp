@@ -321,7 +321,8 @@ MSG KeyMessage(HWND window, const QKeyEvent& event) {
     if (!down) details |= 1L << 31;
     const UINT message =
         IsSystemKey(event) ? (down ? WM_SYSKEYDOWN : WM_SYSKEYUP) : (down ? WM_KEYDOWN : WM_KEYUP);
-    return {window, message, VirtualKeyOf(event), details, GetTickCount(), FromQPoint(QCursor::pos())};
+    const auto time = static_cast<std::uint32_t>(GetTickCount64() - GetDelayOfInput(event.timestamp()));
+    return {window, message, VirtualKeyOf(event), details, time, FromQPoint(QCursor::pos())};
 }
 
 // X11 sends a release before each repeat. Qt marks it only when the next press has already arrived.

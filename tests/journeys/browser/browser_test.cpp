@@ -849,6 +849,20 @@ TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
         EXPECT_TRUE(question.IsWindowVisible());
         user.Click(user.Control(question, IDCANCEL));
         EXPECT_EQ(Listed().size(), 3u);
+        // In a dialog's list one letter chooses, but no name.
+        user.Click(user.Control(Browser(), "Modify..."));
+        CWnd& dialog = user.WaitForWindow("Modify");
+        CWnd& scope = user.Control(dialog, 2067);
+        user.Select(scope, "Selection Only");
+        user.Do([&] { scope.SetFocus(); });
+        user.Type("Anna Lutz");
+        user.Press(VK_RETURN);
+        EXPECT_EQ(scope.GetWindowText(), "Selection Only");
+        EXPECT_TRUE(dialog.IsWindowVisible());
+        user.WaitUntil([end = GetTickCount64() + 1100] { return GetTickCount64() > end; });
+        user.Type("a");
+        EXPECT_EQ(scope.GetWindowText(), "All");
+        user.Click(user.Control(dialog, IDCANCEL));
     });
 }
 

@@ -348,6 +348,38 @@ TEST_F(SheetJourney, ASetupMadeBesideAStoredCaptureFollowsTheDefaultProfile) {
     });
 }
 
+TEST_F(SheetJourney, ASetupThatIsSavedAgainBesideAStoredCaptureKeepsItsSize) {
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}}); });
+    Run([](User& user) {
+        const auto save = [&](const char* resolution, const char* contrast) {
+            CWnd& sheet = OpenSheet(user, "Setup", "Output");
+            if (resolution) user.Enter(user.Control(sheet, 1031), resolution);
+            TurnTo(user, sheet, "Auto");
+            user.Enter(user.Control(sheet, 1040), contrast);
+            TurnTo(user, sheet, "Setups");
+            Push(user, sheet, "Save As...");
+            Answer(user, "Name", "Print");
+            Close(user, sheet, IDOK);
+        };
+        PrepareBack(user, false);
+        save("450", "3");
+        Press(user, kCaptureButton);
+        const CFileSpec first = Form().GetCaptureFlow()->GetCurrentImageSpec();
+        user.Enter(user.Control(Form(), FormItem::kResolution), "200");
+        Press(user, kCaptureButton);
+        user.Do([&] { Form().ShowImage(first); });
+        WaitForPicture(user);
+        ASSERT_EQ(Description().GetResolution(), 200);
+        user.ExpectBox("Replace the setup", IDYES);
+        save(nullptr, "7");
+        EXPECT_EQ(Description().GetResolution(), 200);
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
+        user.Select(user.Control(Form(), kSetupCombo), "Print");
+        EXPECT_EQ(Description().GetResolution(), 450);
+        EXPECT_EQ(Correction().GetAutoShadow(), 7);
+    });
+}
+
 TEST_F(SheetJourney, AProfileThatIsReplacedUnderItsNameShows) {
     Run([&](User& user) {
         Press(user, kCaptureButton);

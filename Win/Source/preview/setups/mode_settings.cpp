@@ -171,7 +171,7 @@ bool CModeSettings::UseStored(const std::function<bool()>& load) {
     }
     for (std::size_t kind = 0; kind < m_storedProfiles.size(); ++kind)
         m_storedProfiles[kind] = (GetImageCorrection()->*kProfiles[kind].get)();
-    m_storedOrientation = GetOrientation(*GetImageDescription());
+    m_storedDescription = *GetImageDescription();
     return true;
 }
 
@@ -227,7 +227,7 @@ void CModeSettings::OnCaptureTurned() const {
     if (!IsStoredInUse() || GetOrientation(*GetImageDescription()) != std::pair(0, false)) return;
     std::unique_ptr<CImageSetting> own = Preferences().TakeBack(true);
     if (!own) return;
-    if (CImageDescription& next = *own->GetDescription(); GetOrientation(next) == m_storedOrientation) {
+    if (CImageDescription& next = *own->GetDescription(); GetOrientation(next) == GetOrientation(m_storedDescription)) {
         next.SetRotation(0);
         next.SetMirror(false);
     }
@@ -262,6 +262,11 @@ void CModeSettings::AdoptProfile(ProfileKind kind, const CImageCorrection& own, 
                                           : std::ranges::any_of(Preferences().GetFormerOutProfiles(),
                                                                 wasDefault)))
         (correction.*set)(byDefault);
+}
+
+bool CModeSettings::HasSizeOfStored(const CImageDescription& description) const {
+    return IsStoredInUse() && description.GetResolution() == m_storedDescription.GetResolution() &&
+           description.GetZoom() == m_storedDescription.GetZoom();
 }
 
 void CModeSettings::FitOutputProfilesOfSetup(bool camera, CImageCorrection& correction) const {

@@ -46,6 +46,8 @@ public:
     void OnCaptureTurned() const;
     // The next capture takes the settings of the stored one that is shown.
     void AdoptStored(bool isOfThisBack);
+    // Nobody has changed the output size of the stored image that is in use.
+    bool HasSizeOfStored(const CImageDescription& description) const;
     // A setup that is made beside a stored image has the default profiles, too, unless others were chosen.
     void FitOutputProfilesOfSetup(bool camera, CImageCorrection& correction) const;
 
@@ -62,7 +64,7 @@ private:
 
     // A stored image names fixed profiles in place of the default ones and the device's.
     Profiles m_storedProfiles;
-    std::pair<int, bool> m_storedOrientation;
+    CImageDescription m_storedDescription;
     CImageDescription m_filmDescription;
     static constexpr std::int32_t kNoSetup = -1;
     // The device's own settings that a setup for the stored image has replaced, by the setup that the image

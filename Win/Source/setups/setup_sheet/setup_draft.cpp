@@ -40,12 +40,22 @@ bool CSetupDraft::Load(std::int32_t setupId) {
     return true;
 }
 
-std::unique_ptr<CImageSetting> CSetupDraft::MakeSetup() const {
+std::unique_ptr<CImageSetting> CSetupDraft::MakeSetup(std::int32_t replacedId) const {
     std::unique_ptr<CImageSetting> setup = CSetupHandler::MakeImageSetting(&m_correction, &m_description);
     CImageCorrection& correction = *setup->GetCorrection();
     CCaptureFlow::ReplaceProfileOfFile(correction, m_profileOfShownPicture, nullptr);
-    if (const CPreviewWindow* form = GetMainPreviewWindow(); form && !m_isLoaded)
-        form->GetControls().modeSettings.FitOutputProfilesOfSetup(m_setups.IsCameraList(), correction);
+    if (const CPreviewWindow* form = GetMainPreviewWindow(); form && !m_isLoaded) {
+        const CModeSettings& inUse = form->GetControls().modeSettings;
+        inUse.FitOutputProfilesOfSetup(m_setups.IsCameraList(), correction);
+        // The picture's own size is no change of the setup's.
+        CImageCorrection unused;
+        CImageDescription replaced;
+        if (inUse.HasSizeOfStored(m_description) && m_setups.IsUserSetup(replacedId) &&
+            m_setups.LoadSettingById(replacedId, unused, replaced)) {
+            setup->GetDescription()->SetResolution(replaced.GetResolution());
+            setup->GetDescription()->TakeZoomOf(replaced);
+        }
+    }
     // Such a file stays in its own colours, but a device's would be wrong in every other program.
     const bool isOfOpenedFile = m_isOpenedFileShown && !m_profileOfShownPicture.GetName().empty();
     if (isOfOpenedFile && !correction.GetConvert()) {
@@ -57,7 +67,8 @@ std::unique_ptr<CImageSetting> CSetupDraft::MakeSetup() const {
 
 bool CSetupDraft::Save() {
     m_description.KeepPulledZoom();
-    if (!m_setups.ReplaceSetup(m_setupId, *MakeSetup()->GetCorrection(), m_description)) return false;
+    const std::unique_ptr<CImageSetting> setup = MakeSetup(m_setupId);
+    if (!m_setups.ReplaceSetup(m_setupId, *setup->GetCorrection(), *setup->GetDescription())) return false;
     m_savedSetupId = m_setupId;
     return true;
 }
@@ -65,11 +76,12 @@ bool CSetupDraft::Save() {
 bool CSetupDraft::SaveAs(const std::string& name) {
     m_description.KeepPulledZoom();
     const std::string storedName = CSetupHandler::MakeStorableName(name);
-    const std::unique_ptr<CImageSetting> setup = MakeSetup();
-    const CImageCorrection& correction = *setup->GetCorrection();
     std::int32_t id = m_setups.FindSetupByName(storedName, true);
-    const bool isSaved = id != -1 ? m_setups.ReplaceSetup(id, correction, m_description)
-                                  : m_setups.AddSetup(storedName, correction, m_description, id);
+    const std::unique_ptr<CImageSetting> setup = MakeSetup(id);
+    const CImageCorrection& correction = *setup->GetCorrection();
+    const CImageDescription& description = *setup->GetDescription();
+    const bool isSaved = id != -1 ? m_setups.ReplaceSetup(id, correction, description)
+                                  : m_setups.AddSetup(storedName, correction, description, id);
     if (isSaved) m_setupId = m_savedSetupId = id;
     return isSaved;
 }

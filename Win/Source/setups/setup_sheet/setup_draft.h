@@ -46,7 +46,7 @@ public:
     void CopyTo(CImageCorrection& correction, CImageDescription& description) const;
 
 private:
-    std::unique_ptr<CImageSetting> MakeSetup() const;
+    std::unique_ptr<CImageSetting> MakeSetup(std::int32_t replacedId) const;
 
     CSetupHandler& m_setups;
     CPreferences& m_preferences;
