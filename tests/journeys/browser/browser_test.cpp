@@ -970,13 +970,21 @@ TEST_F(ClassPhotos, AnOldBacksShotDuringATransferHasTheNameThatWasJustTyped) {
 // It ends each name with Return, and may be quicker than the last child's picture.
 TEST_F(ClassPhotos, ABarcodeReaderGivesOneNameAfterTheOther) {
     PhotographClass([&](User& user) {
-        SelectName(user, "3a Amelie");
+        const auto& field = dynamic_cast<const CEdit&>(SelectName(user, "3a Amelie"));
         user.Press(VK_RETURN);
+        // Return selects the name, after which nobody releases at once.
+        const auto isFinished = [&] {
+            int start = 0;
+            int end = 0;
+            field.GetSel(start, end);
+            return end > start && end - start == field.GetWindowText().GetLength();
+        };
         for (const char* name : {"3a Jonas", "3a Emre", "3b Jonas"}) {
             m_back->PressShutter();
             user.WaitUntil(&CBusyLock::IsBusy);
             user.Type(name);
             user.Press(VK_RETURN);
+            user.WaitUntil(isFinished);
         }
         user.WaitUntil([] { return Listed().size() == 3 && !CBusyLock::IsBusy(); });
         user.Type("3b Lea");
