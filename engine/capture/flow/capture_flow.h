@@ -213,6 +213,8 @@ public:
     BackStatus PollCameraStatus();
     // A picture that waits in the back could not be fetched, and is not asked for again yet.
     bool HasFailedFetch() const { return m_failedFetch.has_value(); }
+    // The next poll tells of the picture again.
+    void RetryFailedFetch() { m_failedFetch.reset(); }
     // Develops the preview of the capture that is shown again. With x >= 0 the gains are measured at that
     // point, given in fractions of the upright image; otherwise they are the caller's.
     NeutralizeResult SetCameraGain(NeutralGains& gains, NeutralGains& previous, bool findTarget, double x,

@@ -115,8 +115,8 @@ bool HasMnemonic(const CWnd& control, char32_t letter) {
     return (isLabel || isButton) && !isPlain && GetMnemonic(control) == letter;
 }
 
-// A barcode reader sends a text wherever the keyboard is. One that no field takes presses nothing, and chooses
-// nothing in a list.
+// A barcode reader sends a text wherever the keyboard is. One that no field takes presses nothing, and
+// chooses nothing in a list.
 class LostText {
 public:
     // For a control that takes no text.
@@ -160,8 +160,8 @@ private:
 
     bool GoesOn(const MSG& message) const { return message.time - m_time < kLongestPause; }
     bool TakesEnd(const MSG& message) const {
-        return message.message == WM_KEYDOWN &&
-               (message.wParam == VK_SPACE || message.wParam == VK_RETURN) && GoesOn(message);
+        return message.message == WM_KEYDOWN && (message.wParam == VK_SPACE || message.wParam == VK_RETURN) &&
+               GoesOn(message);
     }
     bool Note(const MSG& message) {
         m_time = message.time;

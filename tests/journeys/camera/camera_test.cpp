@@ -521,8 +521,11 @@ TEST_F(CameraJourney, ExitTellsOfAShotThatHadNoRoomOnTheDisk) {
             user.Choose("File > Exit");
         }
         EXPECT_FALSE(IsAppQuitting());
-        m_back->PressShutter();
-        user.WaitUntil([] { return !Flow().HasFailedFetch() && !CBusyLock::IsBusy(); });
+        // It isn't taken for the next one.
+        ASSERT_EQ(CountCaptures(), 0);
+        Press(user, kCaptureButton);
+        EXPECT_FALSE(Flow().HasFailedFetch());
+        EXPECT_EQ(CountCaptures(), 2);
     });
 }
 

@@ -72,7 +72,18 @@ void CPreviewWindow::OnCapture() {
         m_pControls->modeSettings.BeginNextFilm(*this);
         m_filmSince = m_pCaptureFlow->GetCurrentDateTime();
     }
-    if (!m_pCaptureFlow || ConfirmLeavingImage()) CaptureImage();
+    if (m_pCaptureFlow && !ConfirmLeavingImage()) return;
+    // What could not be stored before still waits in the back, and would be taken for the new picture.
+    const bool hasBody = GetApp()->GetPreferences()->GetCameraType() != kBodyNone;
+    const bool isLeft = IsCameraMode() && hasBody && m_pCaptureFlow && m_pCaptureFlow->HasFailedFetch();
+    if (isLeft) {
+        m_pCaptureFlow->RetryFailedFetch();
+        m_nLastCaptureError = 0;
+        if (!FetchReleasedShots() ||
+            m_nLastCaptureError == static_cast<std::int32_t>(CaptureResult::kNoDiskSpace))
+            return;
+    }
+    CaptureImage();
 }
 
 void CPreviewWindow::CaptureImage() {

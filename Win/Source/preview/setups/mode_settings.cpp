@@ -227,7 +227,8 @@ void CModeSettings::OnCaptureTurned() const {
     if (!IsStoredInUse() || GetOrientation(*GetImageDescription()) != std::pair(0, false)) return;
     std::unique_ptr<CImageSetting> own = Preferences().TakeBack(true);
     if (!own) return;
-    if (CImageDescription& next = *own->GetDescription(); GetOrientation(next) == GetOrientation(m_storedDescription)) {
+    if (CImageDescription& next = *own->GetDescription();
+        GetOrientation(next) == GetOrientation(m_storedDescription)) {
         next.SetRotation(0);
         next.SetMirror(false);
     }
@@ -258,9 +259,9 @@ void CModeSettings::AdoptProfile(ProfileKind kind, const CImageCorrection& own, 
     byDefault.SetName(isInput ? kDeviceProfileKey : kDefaultProfileKeys[kind - 1]);
     if (means((own.*get)()) || (isInput && !isOfThisBack))
         (correction.*set)((own.*get)());
-    else if (means(byDefault) || (isInput ? wasOfDevice()
-                                          : std::ranges::any_of(Preferences().GetFormerOutProfiles(),
-                                                                wasDefault)))
+    else if (means(byDefault) ||
+             (isInput ? wasOfDevice()
+                      : std::ranges::any_of(Preferences().GetFormerOutProfiles(), wasDefault)))
         (correction.*set)(byDefault);
 }
 

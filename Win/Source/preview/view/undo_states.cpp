@@ -91,8 +91,8 @@ std::unique_ptr<CImageSetting> CPreview::CopyFormerSetting() const {
     if (!former) return nullptr;
     std::unique_ptr<CImageSetting> setting = GetImageData()->MakeImageSetting();
     std::int32_t setupId = -1;
-    const bool isRead = former->GetCommand().RestoreSnapshot(setting->GetCorrection(),
-                                                             setting->GetDescription(), setupId);
+    const bool isRead =
+        former->GetCommand().RestoreSnapshot(setting->GetCorrection(), setting->GetDescription(), setupId);
     return isRead ? std::move(setting) : nullptr;
 }
 
