@@ -1,7 +1,10 @@
 #include "platform/window/dialogs/dialog_keys.h"
 
 #include <QPushButton>
+#include <QTimer>
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 #include "platform/window/controls/combo_box.h"
 #include "platform/window/controls/native_button.h"
@@ -115,66 +118,6 @@ bool HasMnemonic(const CWnd& control, char32_t letter) {
     return (isLabel || isButton) && !isPlain && GetMnemonic(control) == letter;
 }
 
-// A barcode reader sends a text wherever the keyboard is. One that no field takes presses nothing, and
-// chooses nothing in a list.
-class LostText {
-public:
-    // For a control that takes no text.
-    bool Takes(const CWnd& dialog, const MSG& message) {
-        const auto key = static_cast<UINT>(message.wParam);
-        // In a dialog a first letter may press its button.
-        const auto presses = [key](const CWnd* control) {
-            return HasMnemonic(*control, QChar::toLower(key));
-        };
-        const bool isLetter = message.message == WM_CHAR && key > VK_SPACE &&
-                              (GoesOn(message) || dialog.GetStyle() & WS_CHILD ||
-                               std::ranges::none_of(GetUsableControls(dialog), presses));
-        return (isLetter || TakesEnd(message)) && Note(message);
-    }
-
-    // One or two letters choose an item of a closed list, until it shows that none begins with the text.
-    bool TakesFromList(CComboBox& list, const MSG& message) {
-        if (TakesEnd(message)) return Note(message);
-        if (message.message != WM_CHAR || message.wParam < VK_SPACE) return false;
-        if (GoesOn(message)) return Note(message);
-        if (m_list != list.m_hWnd || message.time - m_listTime >= kLongestPause) {
-            m_list = list.m_hWnd;
-            m_former = list.GetCurSel();
-            m_typed.clear();
-        }
-        m_listTime = message.time;
-        const auto letter = static_cast<char32_t>(message.wParam);
-        m_typed += QString::fromUcs4(&letter, 1);
-        const bool isSameLetter = m_typed.count(m_typed[0], Qt::CaseInsensitive) == m_typed.size();
-        if (isSameLetter || list.FindString(-1, m_typed.toStdString().c_str()) != CB_ERR) return false;
-        if (list.GetCurSel() != m_former) {
-            list.SetCurSel(m_former);
-            list.GetParent()->SendMessage(WM_COMMAND, MAKEWPARAM(list.GetDlgCtrlID(), CBN_SELCHANGE),
-                                          reinterpret_cast<LPARAM>(list.m_hWnd));
-        }
-        return Note(message);
-    }
-
-private:
-    static constexpr std::uint32_t kLongestPause = 1000;
-
-    bool GoesOn(const MSG& message) const { return message.time - m_time < kLongestPause; }
-    bool TakesEnd(const MSG& message) const {
-        return message.message == WM_KEYDOWN && (message.wParam == VK_SPACE || message.wParam == VK_RETURN) &&
-               GoesOn(message);
-    }
-    bool Note(const MSG& message) {
-        m_time = message.time;
-        return true;
-    }
-
-    std::uint32_t m_time = 0;
-    HWND m_list = nullptr;
-    std::uint32_t m_listTime = 0;
-    int m_former = CB_ERR;
-    QString m_typed;
-};
-
 bool PressMnemonic(CWnd& dialog, CWnd* focus, char32_t letter) {
     letter = QChar::toLower(letter);
     std::vector<CWnd*> controls = GetUsableControls(dialog);
@@ -201,6 +144,94 @@ bool PressMnemonic(CWnd& dialog, CWnd* focus, char32_t letter) {
     }
     return true;
 }
+
+// A barcode reader sends a text wherever the keyboard is. One that no field takes presses nothing, and
+// chooses nothing in a list.
+class LostText {
+public:
+    // For a control that takes no text.
+    bool Takes(const CWnd& dialog, const MSG& message) {
+        const std::optional<Letter> first = std::exchange(m_first, std::nullopt);
+        if (first && message.message == WM_KEYDOWN && message.wParam == VK_RETURN) return Press(*first);
+        if (first && message.message != WM_CHAR && message.wParam != VK_SPACE) m_first = first;
+        const auto key = static_cast<UINT>(message.wParam);
+        // In a dialog a first letter may press its button.
+        const auto presses = [key](const CWnd* control) {
+            return HasMnemonic(*control, QChar::toLower(key));
+        };
+        const bool isLetter = message.message == WM_CHAR && key > VK_SPACE &&
+                              (GoesOn(message) || dialog.GetStyle() & WS_CHILD ||
+                               std::ranges::none_of(GetUsableControls(dialog), presses));
+        return (isLetter || TakesEnd(message)) && Note(message);
+    }
+
+    // A name may begin with the letter of a button. So that is pressed when no other letter follows.
+    bool PressAlone(const CWnd& dialog, const CWnd& focus, const MSG& message) {
+        constexpr int pause = 300;
+        const int number = ++m_letters;
+        m_first = Letter{dialog.m_hWnd, focus.m_hWnd, static_cast<char32_t>(message.wParam)};
+        QTimer::singleShot(pause, NativeWindow::WidgetOf(&dialog), [this, number] {
+            if (m_first && number == m_letters) Press(*std::exchange(m_first, std::nullopt));
+        });
+        return Note(message);
+    }
+
+    // One or two letters choose an item of a closed list, until it shows that none begins with the text.
+    bool TakesFromList(CComboBox& list, const MSG& message) {
+        if (TakesEnd(message)) return Note(message);
+        if (message.message != WM_CHAR || message.wParam < VK_SPACE) return false;
+        if (GoesOn(message)) return Note(message);
+        if (m_list != list.m_hWnd || message.time - m_listTime >= kLongestPause) {
+            m_list = list.m_hWnd;
+            m_former = list.GetCurSel();
+            m_typed.clear();
+        }
+        m_listTime = message.time;
+        const auto letter = static_cast<char32_t>(message.wParam);
+        m_typed += QString::fromUcs4(&letter, 1);
+        const bool isSameLetter = m_typed.count(m_typed[0], Qt::CaseInsensitive) == m_typed.size();
+        if (isSameLetter || list.FindString(-1, m_typed.toStdString().c_str()) != CB_ERR) return false;
+        if (list.GetCurSel() != m_former) {
+            list.SetCurSel(m_former);
+            list.GetParent()->SendMessage(WM_COMMAND, MAKEWPARAM(list.GetDlgCtrlID(), CBN_SELCHANGE),
+                                          reinterpret_cast<LPARAM>(list.m_hWnd));
+        }
+        return Note(message);
+    }
+
+private:
+    struct Letter {
+        HWND dialog;
+        HWND focus;
+        char32_t letter;
+    };
+    static constexpr std::uint32_t kLongestPause = 1000;
+
+    bool Press(const Letter& first) {
+        m_time = 0;
+        CWnd* const dialog = CWnd::FromHandle(first.dialog);
+        if (dialog) PressMnemonic(*dialog, CWnd::FromHandle(first.focus), first.letter);
+        return true;
+    }
+
+    bool GoesOn(const MSG& message) const { return message.time - m_time < kLongestPause; }
+    bool TakesEnd(const MSG& message) const {
+        return message.message == WM_KEYDOWN && (message.wParam == VK_SPACE || message.wParam == VK_RETURN) &&
+               GoesOn(message);
+    }
+    bool Note(const MSG& message) {
+        m_time = message.time;
+        return true;
+    }
+
+    std::uint32_t m_time = 0;
+    std::optional<Letter> m_first;
+    int m_letters = 0;
+    HWND m_list = nullptr;
+    std::uint32_t m_listTime = 0;
+    int m_former = CB_ERR;
+    QString m_typed;
+};
 
 }  // namespace
 
@@ -277,7 +308,8 @@ bool CWnd::IsDialogMessage(MSG* message) {
     if (list ? lostText.TakesFromList(*list, *message) : !takesText && lostText.Takes(dialog, *message))
         return true;
     // Space presses the button that has the focus.
-    if (message->message == WM_CHAR) return !takesText && key > VK_SPACE && PressMnemonic(dialog, focus, key);
+    if (message->message == WM_CHAR)
+        return !takesText && key > VK_SPACE && lostText.PressAlone(dialog, *focus, *message);
     if (message->message != WM_KEYDOWN) return false;
     switch (key) {
         case VK_TAB:

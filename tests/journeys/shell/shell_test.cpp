@@ -547,10 +547,12 @@ TEST_F(Shell, ATextGivesNoAnswerToABoxThatComesByItself) {
         EXPECT_TRUE(box.IsWindowVisible());
         // The blanks and the Return of a whole name are none either.
         std::this_thread::sleep_for(std::chrono::milliseconds(1100));
-        user.Type("4a Ulrich Karl");
-        user.Press(VK_RETURN);
-        EXPECT_EQ(answer, 0);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+        for (const char* name : {"4a Ulrich Karl", "Yara Noll", "Nora"}) {
+            user.Type(name);
+            user.Press(VK_RETURN);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+            EXPECT_EQ(answer, 0) << name;
+        }
         user.Type("y");
         user.WaitUntil([&] { return answer != 0; });
         EXPECT_EQ(answer, static_cast<int>(IDYES));

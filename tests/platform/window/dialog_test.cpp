@@ -176,7 +176,7 @@ TEST_F(DialogTest, MnemonicsReachWhatTheyStandFor) {
     EXPECT_EQ(m_dialog.m_holderAtClick, BST_CHECKED);
     // On a button the letter alone will do; in an edit it is typed.
     PressKey(Qt::Key_N);
-    EXPECT_EQ(FocusedId(), 10u);
+    EXPECT_TRUE(QTest::qWaitFor([] { return FocusedId() == 10; }));
     PressKey(Qt::Key_P);
     EXPECT_EQ(FocusedId(), 10u);
     EXPECT_EQ(m_dialog.GetDlgItemText(10).GetLength(), 1);
