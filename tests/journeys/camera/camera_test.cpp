@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/colour/device_color_profiles.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/devices/device_manager_pc.h"
+#include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
@@ -18,6 +19,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "common/scoped_value.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/back_codes.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
@@ -526,6 +528,19 @@ TEST_F(CameraJourney, ExitTellsOfAShotThatHadNoRoomOnTheDisk) {
         Press(user, kCaptureButton);
         EXPECT_FALSE(Flow().HasFailedFetch());
         EXPECT_EQ(CountCaptures(), 2);
+    });
+}
+
+TEST_F(CameraJourney, AKeyEndsEndlessCaptures) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        const ScopedValue loops(GetDebugOptions()->loopFlags, std::uint32_t{kLoopCapture});
+        user.Click(user.Control(Form(), kCaptureButton));
+        user.WaitUntil([] { return CountCaptures() == 2; });
+        user.Press(VK_ESCAPE);
+        user.WaitUntilIdle();
+        EXPECT_FALSE(CBusyLock::IsBusy());
+        EXPECT_LE(CountCaptures(), 4);
     });
 }
 

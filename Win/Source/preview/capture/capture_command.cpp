@@ -140,11 +140,14 @@ void CPreviewWindow::RunCapturePasses() {
     if (IsCameraMode()) m_pCamera->SetAttended(!IsRemoteRequestRunning());
     try {
         SelectCropTool();
+        const int refusedInput = CountRefusedInput();
         ScanPreview();
         SetMainStatusText(IsCameraMode() ? 41935 : 41933);
         std::uint32_t& loopFlags = GetDebugOptions()->loopFlags;
         while ((loopFlags & (IsCameraMode() ? kLoopCapture : kLoopPreview)) && !IsAppQuitting() &&
                !IsExitPending()) {
+            // A shot has no button that would stop it.
+            if (IsCameraMode() && CountRefusedInput() != refusedInput) return;
             if (!IsCurrentDeviceHardware(false) || (!IsCameraMode() && !GetDeviceScanner()->IsConnected())) {
                 loopFlags = 0;
                 return ReportNoDevice();
