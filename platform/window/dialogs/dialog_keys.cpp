@@ -199,6 +199,14 @@ public:
         return Note(message);
     }
 
+    // A list of rows goes to the one that begins with a letter.
+    bool TakesFromRows(const MSG& message) {
+        if (TakesEnd(message)) return Note(message);
+        if (message.message != WM_CHAR || message.wParam <= VK_SPACE) return false;
+        if (message.time - std::exchange(m_listTime, message.time) < kLongestPause) Note(message);
+        return false;
+    }
+
 private:
     struct Letter {
         HWND dialog;
@@ -305,8 +313,11 @@ bool CWnd::IsDialogMessage(MSG* message) {
     const bool takesText = wanted & DLGC_WANTCHARS;
     static LostText lostText;
     auto* const list = wanted & DLGC_HASSETSEL ? nullptr : dynamic_cast<CComboBox*>(focus);
-    if (list ? lostText.TakesFromList(*list, *message) : !takesText && lostText.Takes(dialog, *message))
-        return true;
+    const bool isField = takesText && wanted & DLGC_HASSETSEL;
+    const bool isLost = list        ? lostText.TakesFromList(*list, *message)
+                        : takesText ? !isField && lostText.TakesFromRows(*message)
+                                    : lostText.Takes(dialog, *message);
+    if (isLost) return true;
     // Space presses the button that has the focus.
     if (message->message == WM_CHAR)
         return !takesText && key > VK_SPACE && lostText.PressAlone(dialog, *focus, *message);

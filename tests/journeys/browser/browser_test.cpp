@@ -847,6 +847,10 @@ TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
         user.Type("Uwe Berg");
         user.Press(VK_RETURN);
         EXPECT_TRUE(question.IsWindowVisible());
+        user.Do([&] { user.Control(question, 2013).SetFocus(); });
+        user.Type("Uwe Berg");
+        user.Press(VK_RETURN);
+        EXPECT_TRUE(question.IsWindowVisible());
         user.Click(user.Control(question, IDCANCEL));
         EXPECT_EQ(Listed().size(), 3u);
         // In a dialog's list one letter chooses, but no name.
