@@ -689,6 +689,21 @@ TEST_F(Adjustments, MeasuringPointsShowTheFilesValues) {
     });
 }
 
+TEST_F(Adjustments, TheSoftProofIsNoStepOfUndo) {
+    Run([](User& user) {
+        Press(user, kCaptureButton);
+        user.Do([] { Correction().SetSaturation(23), View().UpdatePreview(); });
+        WaitForPicture(user);
+        user.Choose("Edit > Undo");
+        user.Choose("Soft Proof");
+        WaitForPicture(user);
+        ASSERT_TRUE(View().CanRedo());
+        user.Do([] { View().Redo(); });
+        EXPECT_EQ(Correction().GetSaturation(), 23);
+        EXPECT_TRUE(Correction().GetSoftProof());
+    });
+}
+
 TEST_F(Adjustments, InkReadOutsAreTheFilesWithAndWithoutSoftProof) {
     Run([&](User& user) {
         Press(user, kCaptureButton);

@@ -2,8 +2,11 @@
 
 #include "Win/Source/preview/undo/camera_neutral_command.h"
 #include "engine/foundation/streams/stream_memory.h"
+#include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/keyed_settings.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 
 static bool IsSetupChange(UndoKind kind) {
     return kind >= UndoKind::Crop && kind <= UndoKind::SetupUpdate;
@@ -13,10 +16,12 @@ static bool IsSetupChange(UndoKind kind) {
 static bool WriteSetupSnapshot(const CImageCorrection* correction, CStream* stream,
                                const CImageDescription* description) try {
     if (!correction || !description) return false;
-    // Without the device's settings, a change of which is no step.
+    // Without the device's settings and the soft proof, a change of which is no step.
     CImageDescription image;
     image.TakeOver(*description);
-    WriteSettingsToKeyCoder(correction, stream, &image);
+    const std::unique_ptr<CImageSetting> setting = CSetupHandler::MakeImageSetting(correction, &image);
+    setting->GetCorrection()->SetSoftProof(false);
+    WriteSettingsToKeyCoder(setting->GetCorrection(), stream, &image);
     return true;
 } catch (const std::exception&) {
     return false;
@@ -26,7 +31,9 @@ static void ReadSetupSnapshot(CStream* stream, CImageCorrection* correction,
                               CImageDescription* description) try {
     stream->Seek(0);
     CImageDescription image = *description;
+    const bool hasSoftProof = correction->GetSoftProof();
     ReadSettingsFromKeyCoder(stream, correction, &image);
+    correction->SetSoftProof(hasSoftProof);
     description->TakeOver(image);
 } catch (const std::exception&) {
     // What was read so far is in force, and the caller must show it.
