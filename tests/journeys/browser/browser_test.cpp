@@ -1462,6 +1462,8 @@ TEST_F(ClassPhotos, AShotThatCouldNotBeFetchedAtOnceKeepsItsName) {
         // The program may just try it again.
         user.Do([] { Browser().SetDlgItemText(kNameField, "Ben"); });
         m_back->ClearFaults();
+        // A back that didn't answer can't tell what was taken before the name was changed.
+        user.WaitUntil([end = GetTickCount64() + 1500] { return GetTickCount64() > end; });
         m_back->PressShutter();
         user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
         EXPECT_THAT(Listed(), ElementsAre("Anna 001", "Ben 001"));
