@@ -75,7 +75,7 @@ void CDlgToolBatchScan::OnSavePreset() try {
     else
         ShowErrorMessage(GetLocalizedString("The file of the preset cannot be changed.", 62005));
     FillPresetCombo(id);
-    StoreWaitingFrames();
+    static_cast<void>(StoreWaitingFrames());
 } catch (...) {
     ReportCurrentException(__FILE__, __LINE__);
 }
@@ -90,15 +90,17 @@ void CDlgToolBatchScan::OnDeletePreset() {
     else
         ShowErrorMessage(GetLocalizedString("The file of the preset cannot be changed.", 62005));
     FillPresetCombo(id);
-    StoreWaitingFrames();
+    static_cast<void>(StoreWaitingFrames());
 }
 
 // The list works without it, on a full disk for example.
-void CDlgToolBatchScan::StoreWaitingFrames() const try {
+bool CDlgToolBatchScan::StoreWaitingFrames() const try {
     if (!HasUnsavedFrames())
         ForgetStoredFrames();
     else if (!m_presets.StoreUnsaved([this](CKeyCoder& file) { WriteWaitingEntries(m_entries, file); }))
-        DebugLog(kDebugLogAlways, "The frames in the batch list were not stored");
+        return DebugLog(kDebugLogAlways, "The frames in the batch list were not stored"), false;
+    return true;
 } catch (const std::exception& failure) {
     DebugLog(kDebugLogAlways, "The frames in the batch list were not stored: %s", failure.what());
+    return false;
 }

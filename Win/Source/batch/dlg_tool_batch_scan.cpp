@@ -118,7 +118,7 @@ bool CDlgToolBatchScan::IsTextInputFocused() const {
 // --- Showing ---
 
 void CDlgToolBatchScan::ShowEntries() {
-    StoreWaitingFrames();
+    static_cast<void>(StoreWaitingFrames());
     ListEntries();
     DlgItemGetAs<CProgressCtrl>(this, kProgress)->SetPos(0);
     UpdateButtons();

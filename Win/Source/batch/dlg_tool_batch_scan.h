@@ -20,6 +20,9 @@ public:
 
     // Asks when frames still wait that no preset has. False when the user wants to keep them.
     bool ConfirmDropping(CWnd* owner) const;
+    // For a session that ends before anybody is asked about them. The next one begins with the same frames.
+    // False when they couldn't be stored.
+    bool StoreWaitingFrames() const;
     // The user has agreed.
     void ForgetStoredFrames() const { m_presets.ForgetUnsaved(); }
 
@@ -32,8 +35,6 @@ protected:
 private:
     // Whether frames wait that no preset has.
     bool HasUnsavedFrames() const;
-    // For a session that ends before anybody is asked about them. The next one begins with the same frames.
-    void StoreWaitingFrames() const;
     void ShowEntries();
     void ListEntries();
     void UpdateButtons();

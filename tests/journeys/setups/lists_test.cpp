@@ -3,6 +3,7 @@
 
 #include <gtest/gtest-spi.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <numeric>
@@ -252,6 +253,11 @@ TEST_F(BatchJourney, FramesThatWaitOutliveASessionThatEndsWithoutAsking) {
         user.Do([] { std::exit(1); });
     };
     EXPECT_NONFATAL_FAILURE(Run(loseDisplay), "exit code");
+    // Nobody may be there to answer a question.
+    Run([](User& user) {
+        user.Do([] { raise(SIGTERM); });
+        user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
+    });
     Run([&](User& user) {
         EXPECT_THAT(Column(user, OpenBatch(user), 0), ElementsAre("waits.tif"));
         EXPECT_THAT(States(user), ElementsAre("Waiting for RT1"));

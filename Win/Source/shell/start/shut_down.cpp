@@ -185,7 +185,8 @@ bool CApp::ConfirmExit() {
         auto* properties = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow());
         const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan);
         return (!properties || properties->FinishFields()) &&
-               (!batch || batch->ConfirmDropping(m_pMainFrame)) &&
+               (!batch || (IsAskedToEnd() && batch->StoreWaitingFrames()) ||
+                batch->ConfirmDropping(m_pMainFrame)) &&
                ConfirmStoppingTasks(*form->GetCaptureFlow()) && form->ConfirmLeavingImage() &&
                form->ConfirmForgettingChanges();
     };
@@ -232,7 +233,7 @@ void CApp::DoAppExitStuff() {
         if (auto* info = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow())) info->SendMessage(WM_CLOSE);
         if (form) FinishWork(*form);
         if (const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan))
-            batch->ForgetStoredFrames();
+            IsAskedToEnd() ? static_cast<void>(batch->StoreWaitingFrames()) : batch->ForgetStoredFrames();
         CheckDllFragmentation();
         SetAppQuitting();
         LogPreparation(2);
