@@ -12,6 +12,7 @@
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/preview/controls/form_items.h"
+#include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/busy.h"
 #include "common/clock.h"
 #include "engine/camera/camera.h"
@@ -1276,6 +1277,30 @@ TEST_F(ClassPhotos, AShotEndsTheCropThatIsBeingDrawnAndIsThere) {
         user.Do([this] { Form().ShowImage(MakeFileSpec(InHome("class/Image 001.qvx"))); });
         WaitForPicture(user);
         EXPECT_FALSE(View().HasCrop());
+    });
+}
+
+TEST_F(ClassPhotos, ACropIsDrawnToItsEndWhileThreeShotsWaitInTheBack) {
+    PhotographClass([&](User& user) {
+        Press(user, kCaptureButton);
+        const CFileSpec first = Flow().GetCurrentImageSpec();
+        const CRect view = View().GetWindowRect();
+        QWindow* const window = QApplication::widgetAt(view.left + 9, view.top + 9)->window()->windowHandle();
+        const auto getPlace = [&](int part) {
+            return window->mapFromGlobal(
+                QPoint(view.left + view.Width() * part / 8, view.top + view.Height() * part / 8));
+        };
+        user.Do([&] { QTest::mousePress(window, Qt::LeftButton, {}, getPlace(2)); });
+        user.Do([&] { QTest::mouseMove(window, getPlace(3)); });
+        for (int shot = 0; shot < 3; ++shot)
+            m_back->PressShutter();
+        user.WaitUntil([end = GetTickCount64() + 2500] { return GetTickCount64() > end; });
+        user.Do([&] { QTest::mouseMove(window, getPlace(6)); });
+        user.Do([&] { QTest::mouseRelease(window, Qt::LeftButton, {}, getPlace(6)); });
+        user.WaitUntil([] { return Listed().size() == 4 && !CBusyLock::IsBusy(); });
+        user.Do([&] { Form().ShowImage(first); });
+        WaitForPicture(user);
+        EXPECT_NEAR(View().GetCropTracker()->GetRect().Height(), view.Height() / 2, view.Height() / 20);
     });
 }
 

@@ -169,8 +169,10 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
     if (status == BackStatus::kImageWaiting) {
         const std::int32_t waiting = LookForShots();
-        // The back keeps it until the next poll, as long as it has room for more.
-        constexpr std::int32_t mostWaiting = 2;
+        // The back keeps it until the next poll, as long as it has room for more. A text can last, but what
+        // is being drawn would be lost.
+        const std::int32_t slots = m_pCamera->GetProtocol()->GetIdentification().slotCount;
+        const std::int32_t mostWaiting = CWnd::GetCapture() ? std::max(slots - 1, 2) : 2;
         const bool canWait =
             !IsCurrentBackOfType(BackType::kEdition) && IsUserInAMove(kBetweenKeys) && waiting <= mostWaiting;
         // What is being drawn belongs to the picture that is shown. The drag ends before the next poll.
