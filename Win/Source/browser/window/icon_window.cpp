@@ -345,6 +345,14 @@ void CIconWindow::SelectUntouchedName() {
     if (m_nameEdit.m_hWnd && !m_nameEdit.HasOwnUndo()) m_nameEdit.SetSel(0, -1);
 }
 
+void CIconWindow::HoldName() {
+    if (m_nameHolds++ == 0 && m_nameEdit.m_hWnd) LetUserTypeAlways(m_nameEdit, false);
+}
+
+void CIconWindow::ReleaseName() {
+    if (--m_nameHolds == 0 && m_nameEdit.m_hWnd) LetUserTypeAlways(m_nameEdit);
+}
+
 void CIconWindow::OnNameEntered() {
     if (!IsAppQuitting() && GetPreviewWindow()) GetPreviewWindow()->FinishNextName();
 }

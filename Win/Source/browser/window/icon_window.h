@@ -73,6 +73,10 @@ public:
     void ShowAndList(bool activate = true);
     // Nothing was typed or clicked there since the keyboard came back.
     void SelectUntouchedName();
+    // The progress window of a longer run takes the keys, so that a name would be cut in two. Runs may be
+    // within each other.
+    void HoldName();
+    void ReleaseName();
     void ApplySortMode();
     void ShowCropFrames();
     // Into the preferences.
@@ -191,6 +195,7 @@ private:
     CThemeComboBox m_sortCombo;
     CThemeComboBox m_sizeCombo;
     CEditIconWindow m_nameEdit;
+    int m_nameHolds = 0;
     CEditIconWindow m_searchEdit;
     CPPToolTip m_editTip;
     CPPIconViewerToolTip m_iconTip;

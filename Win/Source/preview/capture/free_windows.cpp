@@ -6,6 +6,7 @@
 
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/form_access.h"
@@ -47,8 +48,8 @@ static CWnd* FindNameField() {
     return thumbnails ? thumbnails->GetParent()->GetDlgItem(Viewer::kNewImageNameEdit) : nullptr;
 }
 
-CFreeWindows::CFreeWindows(bool isSeries) {
-    if (const CWnd* name = FindNameField(); name && isSeries) LetUserTypeAlways(*name, false);
+CFreeWindows::CFreeWindows(bool isSeries) : m_isSeries(isSeries) {
+    if (CIconWindow* window = m_isSeries ? GetApp()->GetBrowserWindow() : nullptr) window->HoldName();
     s_refusedInput = CountRefusedInput();
     const CMainFrame* frame = GetApp()->GetMainFrame();
     // Not the frame itself, which has the menus.
@@ -67,7 +68,7 @@ CFreeWindows::CFreeWindows(bool isSeries) {
 }
 
 CFreeWindows::~CFreeWindows() {
-    if (const CWnd* name = FindNameField()) LetUserTypeAlways(*name);
+    if (CIconWindow* window = m_isSeries ? GetApp()->GetBrowserWindow() : nullptr) window->ReleaseName();
     for (CIconViewer* viewer : {CIconViewer::GetThumbnailsViewer(), CIconViewer::GetImportViewer()})
         if (viewer) viewer->EndLateClicks();
 }

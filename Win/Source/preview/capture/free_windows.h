@@ -22,4 +22,5 @@ private:
     std::deque<CInputBlock> m_blocks;
     const CFileDialogHold m_fileDialogs;
     const CServiceDuringFlush m_service{&CFreeWindows::Serve};
+    const bool m_isSeries;
 };
