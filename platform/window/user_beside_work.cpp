@@ -23,14 +23,18 @@ std::vector<HWND> s_fields;
 void GiveKeyboardTo(HWND field, int attempts = 100) {
     CWnd* const object = CWnd::FromHandlePermanent(field);
     if (!object || !object->IsWindowVisible() || attempts == 0) return;
-    if (object->GetTopLevelParent()->IsWindowEnabled()) {
+    // What is just being typed goes on there, and mustn't be selected.
+    constexpr std::uint64_t pauseInText = 1000;
+    const std::optional<UserPress> press = GetLastPress();
+    const bool isInText = press && press->isTyping && GetTickCount64() - press->time < pauseInText;
+    if (object->GetTopLevelParent()->IsWindowEnabled() && !isInText) {
         object->SetFocus();
         return SelectWholeText(*object);
     }
     // Its window takes none before the work has ended, and the user may go elsewhere meanwhile.
     constexpr int pause = 200;
-    QTimer::singleShot(pause, qApp, [=, click = GetStartOfClick()] {
-        if (GetStartOfClick() == click) GiveKeyboardTo(field, attempts - 1);
+    QTimer::singleShot(pause, qApp, [=, click = GetLastClick()] {
+        if (GetLastClick() == click) GiveKeyboardTo(field, attempts - 1);
     });
 }
 
@@ -50,13 +54,18 @@ bool ReturnKeyboard() {
     return start && ReturnKeyboard(*start);
 }
 
-bool ReturnKeyboard(std::uint64_t start) {
+HWND FindLeftField(std::uint64_t start) {
+    if (const CWnd* focus = CWnd::GetFocus(); focus && std::ranges::count(s_fields, focus->m_hWnd) > 0)
+        return focus->m_hWnd;
     // With a click into another window the field may lose it before the press or after that.
     constexpr std::uint64_t longestChange = 500;
     const auto [first, last] = std::minmax(start, s_left.time);
-    const NativeWindow* field = NativeWindow::Find(s_left.field);
-    if (last - first > longestChange || !field || !field->m_enabled || !field->m_widget->isVisible())
-        return false;
+    return last - first > longestChange ? nullptr : s_left.field;
+}
+
+bool ReturnKeyboard(std::uint64_t start) {
+    const NativeWindow* field = NativeWindow::Find(FindLeftField(start));
+    if (!field || !field->m_enabled || !field->m_widget->isVisible()) return false;
     GiveKeyboardTo(field->m_handle);
     return true;
 }

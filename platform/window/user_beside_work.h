@@ -23,6 +23,9 @@ bool ReturnKeyboard();
 // For what began at that time, as GetTickCount64 counts.
 bool ReturnKeyboard(std::uint64_t start);
 
+// The one that has the keyboard, or has lost it by a click at that time; null for none.
+HWND FindLeftField(std::uint64_t start);
+
 // Around a command with several dialogs: such a field has the keyboard again after the last one.
 class CKeptKeyboard {
 public:
@@ -71,6 +74,7 @@ struct UserPress {
 std::optional<UserPress> GetLastPress();
 // When a button of the mouse went down, if no key has since.
 std::optional<std::uint64_t> GetStartOfClick();
+std::uint64_t GetLastClick();
 // For a handler of a key or a click: when it happened. The program may have been busy since, for example with
 // the shot that has changed what the user saw.
 std::uint64_t GetTimeOfInput();

@@ -60,6 +60,7 @@ bool s_handlesInput = false;
 HeldKeys s_newestKeys;
 std::optional<UserPress> s_lastPress;
 std::optional<std::uint64_t> s_startOfClick;
+std::uint64_t s_lastClick = 0;
 constexpr std::uint64_t kThinkingMilliseconds = 30'000;
 int s_refusedInput = 0;
 
@@ -81,6 +82,8 @@ struct Interruption {
     std::uint64_t time;
     bool isNotice = false;
     std::uint64_t lastKeyOfText = 0;
+    // A refused click has taken the keyboard there, until anything but a text follows.
+    bool isByClick = false;
 };
 std::optional<Interruption> s_interruption;
 
@@ -231,12 +234,24 @@ void TellOfRefusedClick(const NativeWindow& window, const QMouseEvent& event) {
 }
 
 // It does nothing, and so doesn't take the keyboard from a name either. The desktop may give that to the
-// other window only after the press.
-void ReturnKeyboardFromRefusedClick() {
+// other window only after the press. The next name may be read before the field has it again.
+void ReturnKeyboardFromRefusedClick(const NativeWindow& clicked, HWND formerField) {
     constexpr int longestActivation = 200;
-    QTimer::singleShot(longestActivation, qApp, [start = GetTickCount64()] {
-        if (s_startOfClick && *s_startOfClick <= start) ReturnKeyboard(start);
+    const std::uint64_t start = GetTickCount64();
+    const HWND field = FindLeftField(start);
+    if (field || formerField)
+        s_interruption = {TopLevelOf(clicked), field ? field : formerField, start, true, 0, true};
+    QTimer::singleShot(longestActivation, qApp, [start] {
+        if (s_lastClick <= start) ReturnKeyboard(start);
     });
+}
+
+// Returns the field that the keyboard had been taken from.
+HWND EndInterruptionByClick() {
+    if (!s_interruption || !s_interruption->isByClick) return nullptr;
+    const HWND field = s_interruption->field;
+    s_interruption.reset();
+    return field;
 }
 
 bool TellOfRefusedKey(const NativeWindow& window, UINT key) {
@@ -272,7 +287,7 @@ void NoteHeldKeys(const QInputEvent& event) {
     if (IsPress(event))
         s_lastPress = {GetTickCount64() - GetDelayOfInput(event.timestamp()), IsTyping(event)};
     if (IsKeyDown(event)) s_startOfClick.reset();
-    if (event.type() == QEvent::MouseButtonPress) s_startOfClick = GetTickCount64();
+    if (event.type() == QEvent::MouseButtonPress) s_startOfClick = s_lastClick = GetTickCount64();
     if (event.type() == QEvent::MouseButtonRelease && s_lastPress) s_lastPress->time = GetTickCount64();
     const Qt::KeyboardModifiers modifiers = event.modifiers();
     s_newestKeys[VK_SHIFT] = modifiers.testFlag(Qt::ShiftModifier);
@@ -556,11 +571,12 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     NativeWindow* capture = NativeWindow::Find(GetCaptureHandle());
     if (!window && !capture) return false;
     NativeWindow* target = capture ? capture : EnabledWindow(window);
+    const HWND formerField = IsPress(*event) ? EndInterruptionByClick() : nullptr;
     if (target != window && !capture && IsPress(*event)) {
         NoteRefusedInput(*window);
         TellOfRefusedClick(*window, *event);
         // What follows a click into another field is meant for that one.
-        if (!receiver->testAttribute(Qt::WA_InputMethodEnabled)) ReturnKeyboardFromRefusedClick();
+        if (!receiver->testAttribute(Qt::WA_InputMethodEnabled)) ReturnKeyboardFromRefusedClick(*window, formerField);
     }
     if (target == window && IsPress(*event)) s_refusedMove.reset();
     // The click waits, and what is typed after it is meant for this field.
@@ -662,6 +678,7 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
             return true;
         }
     }
+    if (down && !IsModifier(event->key())) EndInterruptionByClick();
     const bool isText = down && IsTyping(*event);
     const bool isTaken = EnabledWindow(window) == window || (isText && IsRestOfAcceptedText(*window));
     if (down) NoteInterruptedText(*window, *event, isTaken);
@@ -860,6 +877,10 @@ std::optional<UserPress> GetLastPress() {
 
 std::optional<std::uint64_t> GetStartOfClick() {
     return s_startOfClick;
+}
+
+std::uint64_t GetLastClick() {
+    return s_lastClick;
 }
 
 std::uint64_t GetTimeOfInput() {

@@ -23,6 +23,7 @@
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/input_block.h"
 #include "platform/window/messages/event_translator.h"
+#include "platform/window/native/native_window.h"
 #include "platform/window/user_beside_work.h"
 #include "simulators/back/edition_back.h"
 #include "simulators/back/old_back.h"
@@ -868,6 +869,27 @@ TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
         user.Type("a");
         EXPECT_EQ(scope.GetWindowText(), "All");
         user.Click(user.Control(dialog, IDCANCEL));
+    });
+}
+
+TEST_F(ClassPhotos, ANameArrivesRightAfterARefusedClickOnCapture) {
+    PhotographClass([&](User& user) {
+        SelectName(user, "Lea");
+        user.Press(VK_RETURN);
+        m_back->PressShutter();
+        user.WaitUntil(&CBusyLock::IsBusy);
+        const QWidget* const capture = NativeWindow::WidgetOf(&user.Control(Form(), kCaptureButton));
+        QWindow* const window = capture->window()->windowHandle();
+        const QPoint place = capture->mapTo(capture->window(), QPoint(9, 9));
+        user.Do([&] {
+            Form().SetFocus();
+            QTest::mouseClick(window, Qt::LeftButton, {}, place);
+            QTest::keyClicks(QApplication::focusWidget(), "Nino Orth");
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+        });
+        user.WaitUntil([] { return Listed().size() == 1 && !CBusyLock::IsBusy(); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(user.Control(Browser(), kNameField).GetWindowText(), "Nino Orth");
     });
 }
 
