@@ -30,6 +30,7 @@
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/journeys/browser/browser_journey.h"
 #include "tests/support/engine/edition_raw_file.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/output_of.h"
 
 namespace {
@@ -906,6 +907,24 @@ TEST_F(ClassPhotos, ANameGoesOnBesideAMessageThatReturnAloneCloses) {
         user.WaitUntil([end = GetTickCount64() + 1100] { return GetTickCount64() > end; });
         user.Press(VK_RETURN);
         user.WaitUntil([] { return GetWaitingMessageBox() == nullptr; });
+    });
+}
+
+TEST_F(ClassPhotos, ANameBesideAMessageOfTheCaptureTakesTheFormerOnesPlace) {
+    PhotographClass([&](User& user) {
+        const CWnd& name = SelectName(user, "Otto");
+        user.Press(VK_RETURN);
+        const MessageBoxAnswers none(nullptr);
+        {
+            const FullDisk full(1'000'000);
+            user.Click(user.Control(Form(), kCaptureButton));
+            user.WaitUntil([] { return GetWaitingMessageBox() != nullptr; });
+        }
+        user.Type("Paula");
+        user.Press(VK_RETURN);
+        EXPECT_EQ(name.GetWindowText(), "Paula");
+        user.Press(VK_ESCAPE);
+        user.WaitUntil([] { return !GetWaitingMessageBox() && !CBusyLock::IsBusy(); });
     });
 }
 

@@ -865,20 +865,28 @@ TEST_F(CameraJourney, AutoCorrectionsBrightenACapture) {
 TEST_F(CameraJourney, CorrectionsStayInTheListWhenASetupIsChosenForTheNextShot) {
     Run([&](User& user) {
         WaitForBack(user);
-        Press(user, kCaptureButton);
-        const CFileSpec file = Flow().GetCurrentImageSpec();
-        user.Do([] { GetImageCorrection()->SetContrast(37); });
-        user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
-        EXPECT_EQ(GetImageCorrection()->GetContrast(), 0);
-        m_back->PressShutter();
-        user.WaitUntil([&] { return !Flow().GetCurrentImageSpec().IsEqual(file); });
-        WaitForPicture(user);
-        CRawImageFile stored(file);
-        EXPECT_EQ(stored.GetCurrentSetting()->GetCorrection()->GetContrast(), 0);
-        std::vector<int> contrasts;
-        for (int index = 0; index < stored.GetSettingCount(); ++index)
-            contrasts.push_back(stored.GetSetting(index)->GetCorrection()->GetContrast());
-        EXPECT_THAT(contrasts, testing::Contains(37));
+        // The second picture is taken with its corrections.
+        for (const bool isCorrectedBefore : {false, true}) {
+            const auto correct = [&] {
+                user.Do([] { GetImageCorrection()->SetContrast(37), View().UpdatePreview(); });
+                WaitForPicture(user);
+            };
+            if (isCorrectedBefore) correct();
+            Press(user, kCaptureButton);
+            const CFileSpec file = Flow().GetCurrentImageSpec();
+            if (!isCorrectedBefore) correct();
+            user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
+            EXPECT_EQ(GetImageCorrection()->GetContrast(), 0);
+            m_back->PressShutter();
+            user.WaitUntil([&] { return !Flow().GetCurrentImageSpec().IsEqual(file); });
+            WaitForPicture(user);
+            CRawImageFile stored(file);
+            EXPECT_EQ(stored.GetCurrentSetting()->GetCorrection()->GetContrast(), 0);
+            std::vector<int> contrasts;
+            for (int index = 0; index < stored.GetSettingCount(); ++index)
+                contrasts.push_back(stored.GetSetting(index)->GetCorrection()->GetContrast());
+            EXPECT_THAT(contrasts, testing::Contains(37)) << isCorrectedBefore;
+        }
     });
 }
 
