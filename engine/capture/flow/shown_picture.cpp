@@ -351,8 +351,8 @@ bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file, std::unique
     const CImageSetting* former = file.GetSetting(m_settingIndex);
     const bool isFormer = former && (!m_storedSetting || LookTheSame(*former, *m_storedSetting));
     const bool isWork = former && former->GetFlags() & CImageSetting::kTakesChanges;
-    // The setup may have been meant for the next picture. What was corrected before it stays in the list, also
-    // when that was done before the picture was taken.
+    // The setup may have been meant for the next picture. What was corrected before it stays in the list,
+    // also when that was done before the picture was taken.
     const bool isLook = isWork || (former && former->GetName().ends_with('+'));
     const bool staysInList = std::exchange(m_isSetupChosen, false) && isLook;
     const bool takesChanges = isFormer && !staysInList && (m_settingIndex == 0 || isWork);

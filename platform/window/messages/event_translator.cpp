@@ -576,7 +576,8 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
         NoteRefusedInput(*window);
         TellOfRefusedClick(*window, *event);
         // What follows a click into another field is meant for that one.
-        if (!receiver->testAttribute(Qt::WA_InputMethodEnabled)) ReturnKeyboardFromRefusedClick(*window, formerField);
+        if (!receiver->testAttribute(Qt::WA_InputMethodEnabled))
+            ReturnKeyboardFromRefusedClick(*window, formerField);
     }
     if (target == window && IsPress(*event)) s_refusedMove.reset();
     // The click waits, and what is typed after it is meant for this field.

@@ -30,7 +30,6 @@
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/journeys/browser/browser_journey.h"
 #include "tests/support/engine/edition_raw_file.h"
-#include "tests/support/full_disk.h"
 #include "tests/support/output_of.h"
 
 namespace {
@@ -910,21 +909,19 @@ TEST_F(ClassPhotos, ANameGoesOnBesideAMessageThatReturnAloneCloses) {
     });
 }
 
-TEST_F(ClassPhotos, ANameBesideAMessageOfTheCaptureTakesTheFormerOnesPlace) {
+// A window that was in front may have cost it.
+TEST_F(ClassPhotos, TheNextNameTakesThePlaceOfTheLastOneWithoutASelection) {
     PhotographClass([&](User& user) {
-        const CWnd& name = SelectName(user, "Otto");
-        user.Press(VK_RETURN);
-        const MessageBoxAnswers none(nullptr);
-        {
-            const FullDisk full(1'000'000);
-            user.Click(user.Control(Form(), kCaptureButton));
-            user.WaitUntil([] { return GetWaitingMessageBox() != nullptr; });
-        }
-        user.Type("Paula");
-        user.Press(VK_RETURN);
-        EXPECT_EQ(name.GetWindowText(), "Paula");
-        user.Press(VK_ESCAPE);
-        user.WaitUntil([] { return !GetWaitingMessageBox() && !CBusyLock::IsBusy(); });
+        auto& name = dynamic_cast<CEdit&>(SelectName(user, "Otto"));
+        const auto typeAfter = [&](const char* text, UINT key) {
+            user.Press(VK_RETURN);
+            user.Do([&] { name.SetSel(4, 4); });
+            if (key) user.Press(key);
+            user.Type(text);
+            return name.GetWindowText();
+        };
+        EXPECT_EQ(typeAfter("Paula", 0), "Paula");
+        EXPECT_EQ(typeAfter("o", VK_LEFT), "Pauola");
     });
 }
 

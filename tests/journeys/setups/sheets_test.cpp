@@ -345,6 +345,16 @@ TEST_F(SheetJourney, ASetupMadeBesideAStoredCaptureFollowsTheDefaultProfile) {
         chooseDefault("sRGB Profile.icc");
         Press(user, kCaptureButton);
         EXPECT_TRUE(UsesProfile(kProfileRGB, "sRGB Profile.icc"));
+        // One that isn't the default any more was seen there, and is meant.
+        user.Do([&] { Form().ShowImage(first); });
+        WaitForPicture(user);
+        CWnd& again = OpenSheet(user, "Setup", "Setups");
+        Push(user, again, "Save As...");
+        Answer(user, "Name", "Archive");
+        Close(user, again, IDOK);
+        Press(user, kCaptureButton);
+        user.Select(user.Control(Form(), kSetupCombo), "Archive");
+        EXPECT_EQ(Correction().GetRGBProfile().GetName(), "AdobeRGB1998");
     });
 }
 

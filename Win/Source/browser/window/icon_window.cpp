@@ -63,12 +63,28 @@ void CEditIconWindow::OnLButtonUp(UINT flags, CPoint point) {
     int start = 0;
     int end = 0;
     GetSel(start, end);
-    if (!std::exchange(m_isClickedInto, false) || start != end) return;
+    if (!std::exchange(m_isClickedInto, false) || start != end) {
+        m_isOver = false;
+        return;
+    }
     SetSel(0, -1);
     m_isWholeByClick = !IsModalDialogOpen();
 }
 
+void CEditIconWindow::SelectForNext() {
+    SetSel(0, -1);
+    m_isOver = true;
+}
+
+bool CEditIconWindow::PreTranslateMessage(MSG* message) {
+    constexpr UINT movingKeys[] = {VK_LEFT, VK_RIGHT, VK_HOME, VK_END, VK_BACK, VK_DELETE};
+    if (message->message == WM_KEYDOWN && std::ranges::count(movingKeys, message->wParam) > 0)
+        m_isOver = false;
+    return CWordsEdit::PreTranslateMessage(message);
+}
+
 void CEditIconWindow::OnChar(UINT character, UINT repeatCount, UINT flags) {
+    if (character >= VK_SPACE && std::exchange(m_isOver, false)) SetSel(0, -1);
     m_isWholeByClick = m_isUntouched = false;
     CWordsEdit::OnChar(character, repeatCount, flags);
 }
@@ -334,7 +350,7 @@ bool CIconWindow::GiveUpTypedName() {
     const CString former = form ? form->GetFormerName() : m_nameEdit.GetWindowText();
     if (m_nameEdit.GetWindowText() == former) return false;
     m_nameEdit.SetWindowText(former);
-    m_nameEdit.SetSel(0, -1);
+    m_nameEdit.SelectForNext();
     form->FinishNextName();
     return true;
 }

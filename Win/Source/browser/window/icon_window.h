@@ -24,6 +24,10 @@ class CEditIconWindow : public CWordsEdit {
 public:
     // The keyboard may only have come back after a click elsewhere, and a command is meant for the picture.
     bool HasOwnUndo() const override { return !m_isUntouched; }
+    // The next text takes the place of this one, also when the selection has been lost by then. Not so once
+    // the user has moved the caret.
+    void SelectForNext();
+    bool PreTranslateMessage(MSG* message) override;
 
 protected:
     void OnKillFocus(CWnd* winner) override {
@@ -45,6 +49,7 @@ protected:
 private:
     bool IsWholeSelected() const;
 
+    bool m_isOver = false;
     // Since it last had no keys. It may get them only after the press.
     bool m_isUntouched = true;
     bool m_isClickedInto = false;

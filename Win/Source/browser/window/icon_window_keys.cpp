@@ -106,7 +106,7 @@ bool CIconWindow::HandleNavigationKey(MSG& message) {
     if (IsFocusWindow(&m_nameEdit)) {
         // The next name takes its place, whether it is typed or comes from a barcode reader.
         OnNameEntered();
-        m_nameEdit.SetSel(0, -1);
+        m_nameEdit.SelectForNext();
         return true;
     }
     if (!GetFocus() || !IsEnterAsTabControl(GetFocus()->GetDlgCtrlID())) return true;

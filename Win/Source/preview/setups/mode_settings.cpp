@@ -238,7 +238,7 @@ void CModeSettings::OnCaptureTurned() const {
 // The device's own profile, of now or of then, and a default one for the output go by their own names in the
 // stored image; another one was chosen for it. Pictures of another back say nothing of this one's input.
 void CModeSettings::AdoptProfile(ProfileKind kind, const CImageCorrection& own, bool isOfThisBack,
-                                 CImageCorrection& correction) const {
+                                 CImageCorrection& correction, bool isForSetup) const {
     const auto [get, set] = kProfiles[kind];
     const CFileSpec& stored = m_storedProfiles[kind];
     if (!(correction.*get)().IsEqualNoCase(stored)) return;
@@ -251,6 +251,10 @@ void CModeSettings::AdoptProfile(ProfileKind kind, const CImageCorrection& own, 
         former.SetName(name);
         return former.IsEqualNoCase(stored);
     };
+    // A setup keeps the profile that the user sees there.
+    const auto wasDefaultOnce = [&] {
+        return std::ranges::any_of(Preferences().GetFormerOutProfiles(), wasDefault);
+    };
     const bool isInput = kind == kProfileInput;
     const auto wasOfDevice = [&] {
         return IsProfileAssociated(stored.GetName(), GetCurrentDeviceSystemName());
@@ -259,9 +263,7 @@ void CModeSettings::AdoptProfile(ProfileKind kind, const CImageCorrection& own, 
     byDefault.SetName(isInput ? kDeviceProfileKey : kDefaultProfileKeys[kind - 1]);
     if (means((own.*get)()) || (isInput && !isOfThisBack))
         (correction.*set)((own.*get)());
-    else if (means(byDefault) ||
-             (isInput ? wasOfDevice()
-                      : std::ranges::any_of(Preferences().GetFormerOutProfiles(), wasDefault)))
+    else if (means(byDefault) || (isInput ? wasOfDevice() : !isForSetup && wasDefaultOnce()))
         (correction.*set)(byDefault);
 }
 
@@ -275,7 +277,7 @@ void CModeSettings::FitOutputProfilesOfSetup(bool camera, CImageCorrection& corr
     std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera);
     const CImageCorrection none;
     for (const ProfileKind kind : {kProfileRGB, kProfileCMYK, kProfileGray})
-        AdoptProfile(kind, own ? *own->GetCorrection() : none, true, correction);
+        AdoptProfile(kind, own ? *own->GetCorrection() : none, true, correction, true);
     if (own) Preferences().SetAside(camera, std::move(own));
 }
 

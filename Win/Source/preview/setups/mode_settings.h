@@ -59,7 +59,7 @@ private:
     void GiveBackOwn(bool camera, std::int32_t id) const;
     static void GiveBack(bool camera, const CImageSetting& own);
     void AdoptProfile(ProfileKind kind, const CImageCorrection& own, bool isOfThisBack,
-                      CImageCorrection& correction) const;
+                      CImageCorrection& correction, bool isForSetup = false) const;
     static void AdoptSetupOfStored();
 
     // A stored image names fixed profiles in place of the default ones and the device's.
