@@ -808,6 +808,18 @@ protected:
         });
     }
 
+    static QWindow* GetWindowOfView() {
+        const CRect view = View().GetWindowRect();
+        return QApplication::widgetAt(view.left + 9, view.top + 9)->window()->windowHandle();
+    }
+
+    // On its diagonal, in eighths.
+    static QPoint GetPlace(int part) {
+        const CRect view = View().GetWindowRect();
+        return GetWindowOfView()->mapFromGlobal(
+            QPoint(view.left + view.Width() * part / 8, view.top + view.Height() * part / 8));
+    }
+
     CSimulatedBankBack* m_back = nullptr;
 };
 
@@ -1299,18 +1311,13 @@ TEST_F(ClassPhotos, ShotsBesideAModifyRunAreFetchedAndDoNotChangeWhatItGives) {
 TEST_F(ClassPhotos, AShotEndsTheCropThatIsBeingDrawnAndIsThere) {
     PhotographWithSmallMemory([&](User& user, const auto& shoot) {
         shoot();
-        const CRect view = View().GetWindowRect();
-        QWindow* const window = QApplication::widgetAt(view.left + 9, view.top + 9)->window()->windowHandle();
-        const auto getPlace = [&](int part) {
-            return window->mapFromGlobal(
-                QPoint(view.left + view.Width() * part / 8, view.top + view.Height() * part / 8));
-        };
-        user.Do([&] { QTest::mousePress(window, Qt::LeftButton, {}, getPlace(2)); });
-        user.Do([&] { QTest::mouseMove(window, getPlace(3)); });
+        QWindow* const window = GetWindowOfView();
+        user.Do([&] { QTest::mousePress(window, Qt::LeftButton, {}, GetPlace(2)); });
+        user.Do([&] { QTest::mouseMove(window, GetPlace(3)); });
         user.WaitUntil([] { return GetImageDescription()->HasCrop(); });
         shoot();
-        user.Do([&] { QTest::mouseMove(window, getPlace(4)); });
-        user.Do([&] { QTest::mouseRelease(window, Qt::LeftButton, {}, getPlace(4)); });
+        user.Do([&] { QTest::mouseMove(window, GetPlace(4)); });
+        user.Do([&] { QTest::mouseRelease(window, Qt::LeftButton, {}, GetPlace(4)); });
         EXPECT_FALSE(View().HasCrop());
         user.Do([this] { Form().ShowImage(MakeFileSpec(InHome("class/Image 001.qvx"))); });
         WaitForPicture(user);
@@ -1322,23 +1329,18 @@ TEST_F(ClassPhotos, ACropIsDrawnToItsEndWhileThreeShotsWaitInTheBack) {
     PhotographClass([&](User& user) {
         Press(user, kCaptureButton);
         const CFileSpec first = Flow().GetCurrentImageSpec();
-        const CRect view = View().GetWindowRect();
-        QWindow* const window = QApplication::widgetAt(view.left + 9, view.top + 9)->window()->windowHandle();
-        const auto getPlace = [&](int part) {
-            return window->mapFromGlobal(
-                QPoint(view.left + view.Width() * part / 8, view.top + view.Height() * part / 8));
-        };
-        user.Do([&] { QTest::mousePress(window, Qt::LeftButton, {}, getPlace(2)); });
-        user.Do([&] { QTest::mouseMove(window, getPlace(3)); });
+        QWindow* const window = GetWindowOfView();
+        user.Do([&] { QTest::mousePress(window, Qt::LeftButton, {}, GetPlace(2)); });
+        user.Do([&] { QTest::mouseMove(window, GetPlace(3)); });
         for (int shot = 0; shot < 3; ++shot)
             m_back->PressShutter();
         user.WaitUntil([end = GetTickCount64() + 2500] { return GetTickCount64() > end; });
-        user.Do([&] { QTest::mouseMove(window, getPlace(6)); });
-        user.Do([&] { QTest::mouseRelease(window, Qt::LeftButton, {}, getPlace(6)); });
+        user.Do([&] { QTest::mouseMove(window, GetPlace(6)); });
+        user.Do([&] { QTest::mouseRelease(window, Qt::LeftButton, {}, GetPlace(6)); });
         user.WaitUntil([] { return Listed().size() == 4 && !CBusyLock::IsBusy(); });
         user.Do([&] { Form().ShowImage(first); });
         WaitForPicture(user);
-        EXPECT_NEAR(View().GetCropTracker()->GetRect().Height(), view.Height() / 2, view.Height() / 20);
+        EXPECT_NEAR(View().GetCropTracker()->GetRect().Height(), View().GetWindowRect().Height() / 2, 40);
     });
 }
 
