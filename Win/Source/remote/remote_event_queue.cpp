@@ -1,3 +1,5 @@
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/remote/remote_event_queue.h"
 
 #include <algorithm>
@@ -55,16 +57,25 @@ void CRemoteEventQueue::RunNext() {
     const std::uint64_t end = GetTickCount64();
     if (end - begin >= kNoticeableMilliseconds) m_lastWork = {begin, end};
     m_nextWaitsSince = end;
+    if (m_requests.empty()) ShowUnreadNotices();
 }
 
-void CRemoteEventQueue::CloseUnreadNotice() const {
+void CRemoteEventQueue::ShowUnreadNotices() {
+    const CNoticesForLater notices(ShowNoticesSoon);
+    for (const CString& text : std::exchange(m_unreadNotices, {}))
+        ShowMessageBox(text);
+}
+
+void CRemoteEventQueue::CloseUnreadNotice() {
     const std::uint64_t now = GetTickCount64();
     const std::optional<UserPress> press = GetLastPress();
     if (m_requests.empty() || now - m_nextWaitsSince < kLongestTurnMilliseconds ||
         (press && now - press->time < kThinkingMilliseconds))
         return;
-    if (const std::optional<CString> text = CloseWaitingNotice())
-        GetRemoteServerDialog()->AppendToLog(text->String());
+    const std::optional<CString> text = CloseWaitingNotice();
+    if (!text) return;
+    GetRemoteServerDialog()->AppendToLog(text->String());
+    if (std::ranges::count(m_unreadNotices, *text) == 0) m_unreadNotices.push_back(*text);
 }
 
 bool CRemoteEventQueue::MustWaitForCaptureButton() {

@@ -20,15 +20,18 @@ public:
     bool CanRun() const;
     // The next one, unless it has to wait.
     void RunNext();
-    // One that only tells something must not hold up the clients when nobody is there to read it.
-    void CloseUnreadNotice() const;
+    // One that only tells something must not hold up the clients when nobody is there to read it. It comes
+    // again after their requests.
+    void CloseUnreadNotice();
 
 private:
+    void ShowUnreadNotices();
     bool IsUsersTurn() const;
     bool MustWaitForCaptureButton();
 
     std::deque<std::unique_ptr<CEventHeader>> m_requests;
     std::uint64_t m_nextWaitsSince = 0;
+    std::vector<CString> m_unreadNotices;
     // Of the last request that the user has noticed, since the windows were busy.
     struct Work {
         std::uint64_t begin;

@@ -5,6 +5,7 @@
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/scan/scan_qvx_items.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
@@ -20,6 +21,7 @@
 #include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/path.h"
+#include "platform/window/dialogs/message_box.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/edition_back.h"
 #include "simulators/scanner/simulated_scanner.h"
@@ -393,6 +395,21 @@ TEST_F(RemoteJourney, AShotIntoAnotherFolderLeavesTheUsersListAndWindows) {
         user.Click(user.Control(question, IDOK));
         user.WaitUntilIdle();
         EXPECT_THAT(ListShoot(), testing::IsEmpty());
+    });
+}
+
+// Nobody was there to read it.
+TEST_F(RemoteJourney, AMessageThatMakesWayForARequestComesAgain) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        const MessageBoxAnswers none(nullptr);
+        user.Do([] { ShowMessageBox("Please take it again."); });
+        user.WaitUntil([] { return GetWaitingMessageBox() != nullptr; });
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
+        user.WaitUntil([] { return GetWaitingMessageBox() != nullptr; });
+        user.Press(VK_RETURN);
+        user.WaitUntil([] { return GetWaitingMessageBox() == nullptr; });
     });
 }
 
