@@ -1,6 +1,6 @@
+#include "Win/Source/remote/remote_event_queue.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/preview/form_access.h"
-#include "Win/Source/remote/remote_event_queue.h"
 
 #include <algorithm>
 

@@ -160,7 +160,10 @@ int RunModalDialog(CWnd* owner, CWnd& dialog, const std::function<bool(CWnd*)>& 
     const HWND outer = s_innermostModal;
     const ScopeExit closing([&] {
         s_innermostModal = outer;
+        const bool hadKeyboard = CWnd::GetActiveWindow() == &dialog;
         dialog.DestroyWindow();
+        // The desktop may give it to the owner of both.
+        if (outer && hadKeyboard) ActivateNativeWindow(outer);
     });
     // Enabled again before the dialog goes: the desktop then brings it back to the front.
     const CInputBlock ownerBlock(owner);

@@ -86,6 +86,8 @@ struct Interruption {
     bool isByClick = false;
 };
 std::optional<Interruption> s_interruption;
+// The notice under that one.
+std::optional<Interruption> s_outerNotice;
 
 // The field that got the last key of a text, until anything else is pressed.
 struct AcceptedText {
@@ -162,6 +164,8 @@ void NoteInterruptedText(const NativeWindow& window, const QKeyEvent& key, bool 
 
 // The field, if it always takes text. It gets what waits when the work is done.
 NativeWindow* FieldOfInterruptedText(const NativeWindow& window) {
+    if (s_outerNotice && !NativeWindow::Find(s_interruption ? s_interruption->window : nullptr))
+        s_interruption = std::exchange(s_outerNotice, std::nullopt);
     if (!s_interruption || s_interruption->window != TopLevelOf(window)) return nullptr;
     NativeWindow* field = NativeWindow::Find(s_interruption->field);
     return field && field->m_takesInputAlways && field->m_enabled ? field : nullptr;
@@ -844,6 +848,11 @@ void KeepTextFromNotice(const CWnd& window, HWND field) {
     if (former && !s_interruption->isNotice && former->m_widget->isVisible()) return;
     const std::uint64_t now = GetTickCount64();
     const bool isTyping = s_lastPress && s_lastPress->isTyping;
+    const NativeWindow* const focus = NativeWindow::Find(field);
+    if (former && former->m_widget->isVisible() && focus && TopLevelOf(*focus) == former->m_handle) {
+        field = s_interruption->field;
+        s_outerNotice = s_interruption;
+    }
     s_interruption = {window.m_hWnd, field, now, true, isTyping ? now : 0};
 }
 

@@ -921,6 +921,29 @@ TEST_F(ClassPhotos, ANameGoesOnBesideAMessageThatReturnAloneCloses) {
     });
 }
 
+TEST_F(ClassPhotos, ANameGoesOnBesideTwoMessages) {
+    PhotographClass([&](User& user) {
+        const CWnd& name = SelectName(user, "Anna");
+        const MessageBoxAnswers none(nullptr);
+        for (const char* text : {"The capture failed.", "The disk is full."}) {
+            const CWnd* const former = GetWaitingMessageBox();
+            user.Do([&] { ShowMessageBox(text); });
+            user.WaitUntil([&] { return GetWaitingMessageBox() != former; });
+        }
+        for (const char* next : {"Paul", "Rosa"}) {
+            user.Type(next);
+            user.Press(VK_RETURN);
+            EXPECT_EQ(name.GetWindowText(), next);
+            user.WaitUntil([end = GetTickCount64() + 1100] { return GetTickCount64() > end; });
+            const CWnd* const box = GetWaitingMessageBox();
+            ASSERT_TRUE(box);
+            user.Press(VK_RETURN);
+            user.WaitUntil([&] { return GetWaitingMessageBox() != box; });
+        }
+        EXPECT_FALSE(GetWaitingMessageBox());
+    });
+}
+
 // A window that was in front may have cost it.
 TEST_F(ClassPhotos, TheNextNameTakesThePlaceOfTheLastOneWithoutASelection) {
     PhotographClass([&](User& user) {
