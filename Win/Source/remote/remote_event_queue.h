@@ -4,8 +4,10 @@
 #include <deque>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "Win/Source/remote/events.h"
+#include "platform/base/string.h"
 
 // Posted to the main frame, which then drains its queue.
 constexpr unsigned kMessageRemoteEventsWaiting = 8938;

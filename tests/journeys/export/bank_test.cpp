@@ -612,6 +612,14 @@ TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
         user.Do([&] { m_back->BecomeAnother(4711); });
         user.WaitUntil([] { return !Form().IsCameraInUse(); });
         user.WaitUntil([] { return Form().IsCameraInUse(); });
+        // Whoever formats the card later would have nothing.
+        CIconWindow& thumbnails = *GetApp()->GetBrowserWindow();
+        const CString folder = Folder().GetCurrentFolder().GetFullPath();
+        user.Do([&] { thumbnails.SwitchToFolder(InHome("card") + "\\", true); });
+        user.ExpectBox("onto this card");
+        Transfer(user, "All", true);
+        EXPECT_THAT(ListDisk(HostInHome("card")), ElementsAre("L1.DNG"));
+        user.Do([&] { thumbnails.SwitchToFolder(folder, true); });
         Transfer(user, "All", true);
         CRawImageFile loaded(InFolder("L 0001.qvx"));
         EXPECT_EQ(loaded.GetIPTCTag(CTagIPTC::kCaption).GetText(), "The mayor's speech");

@@ -36,8 +36,18 @@ void CThumbnailHandlerPC::LoadImagesFromBank() {
     const TransferOptions options = dialog.GetOptions();
     lastTransferScope = options.scope;
     // Its images are not loaded again.
-    if (const CThumbnailHandlerPC* folder = GetFolderHandler(); folder && folder->m_pView)
-        folder->m_pView->WaitForFolder();
+    const CThumbnailHandlerPC* const folder = GetFolderHandler();
+    if (folder && folder->m_pView) folder->m_pView->WaitForFolder();
+    // Whoever has loaded them there would format the card with them.
+    const CString card = GetCurrentFolder().GetFullPath();
+    if (options.deleteAfter && folder && !card.IsEmpty() &&
+        folder->GetCurrentFolder().GetFullPath().starts_with(card.String())) {
+        ShowMessageBox(
+            GetLocalizedString("New images go onto this card, too. Please choose another folder in "
+                               "Thumbnails before you have the card's files deleted.",
+                               62240));
+        return;
+    }
     if (!HasImagesToTransfer(options.scope)) {
         // Nobody shall take them for loaded, and empty the card.
         const bool lacksApproval =

@@ -88,7 +88,9 @@ void CPreview::ClearHistory() {
 
 std::unique_ptr<CImageSetting> CPreview::CopyFormerSetting() const {
     const CSetupState* const former = m_SetupHistory->GetFormer();
-    if (!former) return nullptr;
+    // A white balance isn't among the settings.
+    if (!former || m_SetupHistory->GetCurrent()->GetCommand().GetKind() == UndoKind::CameraNeutral)
+        return nullptr;
     std::unique_ptr<CImageSetting> setting = GetImageData()->MakeImageSetting();
     std::int32_t setupId = -1;
     const bool isRead =
