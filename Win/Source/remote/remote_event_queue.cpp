@@ -61,6 +61,7 @@ void CRemoteEventQueue::RunNext() {
 }
 
 void CRemoteEventQueue::ShowUnreadNotices() {
+    if (!m_unreadNotices.empty()) m_shownAgain = GetTickCount64();
     const CNoticesForLater notices(ShowNoticesSoon);
     for (const CString& text : std::exchange(m_unreadNotices, {}))
         ShowMessageBox(text);
@@ -69,7 +70,10 @@ void CRemoteEventQueue::ShowUnreadNotices() {
 void CRemoteEventQueue::CloseUnreadNotice() {
     const std::uint64_t now = GetTickCount64();
     const std::optional<UserPress> press = GetLastPress();
-    if (m_requests.empty() || now - m_nextWaitsSince < kLongestTurnMilliseconds ||
+    // One that came again before anybody was back costs the clients no more time.
+    const bool isNobodyBack = m_shownAgain && (!press || press->time < *m_shownAgain);
+    const std::uint64_t patience = isNobodyBack ? 0 : kLongestTurnMilliseconds;
+    if (m_requests.empty() || now - m_nextWaitsSince < patience ||
         (press && now - press->time < kThinkingMilliseconds))
         return;
     const std::optional<CString> text = CloseWaitingNotice();

@@ -34,6 +34,8 @@ private:
     std::deque<std::unique_ptr<CEventHeader>> m_requests;
     std::uint64_t m_nextWaitsSince = 0;
     std::vector<CString> m_unreadNotices;
+    // Since then nobody may have been there.
+    std::optional<std::uint64_t> m_shownAgain;
     // Of the last request that the user has noticed, since the windows were busy.
     struct Work {
         std::uint64_t begin;

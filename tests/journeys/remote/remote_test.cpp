@@ -13,6 +13,7 @@
 #include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
+#include "common/clock.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/scsi.h"
@@ -407,6 +408,11 @@ TEST_F(RemoteJourney, AMessageThatMakesWayForARequestComesAgain) {
         user.Do([] { ShowMessageBox("Please take it again."); });
         user.WaitUntil([] { return GetWaitingMessageBox() != nullptr; });
         ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Vase")));
+        user.WaitUntil([] { return GetWaitingMessageBox() != nullptr; });
+        // The next request doesn't wait for it again.
+        const std::uint64_t start = GetTickCount64();
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("Glass")));
+        EXPECT_LT(GetTickCount64() - start, 25'000u);
         user.WaitUntil([] { return GetWaitingMessageBox() != nullptr; });
         user.Press(VK_RETURN);
         user.WaitUntil([] { return GetWaitingMessageBox() == nullptr; });
