@@ -54,17 +54,20 @@ bool ReturnKeyboard() {
     return start && ReturnKeyboard(*start);
 }
 
-HWND FindLeftField(std::uint64_t start) {
-    if (const CWnd* focus = CWnd::GetFocus(); focus && std::ranges::count(s_fields, focus->m_hWnd) > 0)
-        return focus->m_hWnd;
-    // With a click into another window the field may lose it before the press or after that.
+// With a click into another window the field may lose it before the press or after that.
+static HWND FindLostField(std::uint64_t start) {
     constexpr std::uint64_t longestChange = 500;
     const auto [first, last] = std::minmax(start, s_left.time);
     return last - first > longestChange ? nullptr : s_left.field;
 }
 
+HWND FindLeftField(std::uint64_t start) {
+    const CWnd* const focus = CWnd::GetFocus();
+    return focus && std::ranges::count(s_fields, focus->m_hWnd) > 0 ? focus->m_hWnd : FindLostField(start);
+}
+
 bool ReturnKeyboard(std::uint64_t start) {
-    const NativeWindow* field = NativeWindow::Find(FindLeftField(start));
+    const NativeWindow* field = NativeWindow::Find(FindLostField(start));
     if (!field || !field->m_enabled || !field->m_widget->isVisible()) return false;
     GiveKeyboardTo(field->m_handle);
     return true;

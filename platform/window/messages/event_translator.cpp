@@ -242,11 +242,14 @@ void TellOfRefusedClick(const NativeWindow& window, const QMouseEvent& event) {
 void ReturnKeyboardFromRefusedClick(const NativeWindow& clicked, HWND formerField) {
     constexpr int longestActivation = 200;
     const std::uint64_t start = GetTickCount64();
-    const HWND field = FindLeftField(start);
-    if (field || formerField)
-        s_interruption = {TopLevelOf(clicked), field ? field : formerField, start, true, 0, true};
-    QTimer::singleShot(longestActivation, qApp, [start] {
-        if (s_lastClick <= start) ReturnKeyboard(start);
+    const HWND left = FindLeftField(start);
+    const NativeWindow* const field = NativeWindow::Find(left ? left : formerField);
+    // In the field's own window the next keys may be for what was clicked.
+    const bool isElsewhere = field && TopLevelOf(*field) != TopLevelOf(clicked);
+    if (isElsewhere) s_interruption = {TopLevelOf(clicked), field->m_handle, start, true, 0, true};
+    QTimer::singleShot(longestActivation, qApp, [start, isElsewhere] {
+        if (isElsewhere ? s_lastClick <= start : s_startOfClick && *s_startOfClick <= start)
+            ReturnKeyboard(start);
     });
 }
 
