@@ -481,6 +481,8 @@ private:
     bool CreateCamera();
     void InitializeCamera();
     void UseSettingsOfBack();
+    // For settings that no longer belong to a picture of the former device.
+    void UseInputProfileOfDevice();
     void AskForModelOfOtherBack();
     // Another back is held otherwise.
     void StraightenNextImage();

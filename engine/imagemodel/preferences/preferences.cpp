@@ -7,6 +7,7 @@
 #include "engine/foundation/archives/key_coder.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/foundation/texts/text_helpers.h"
+#include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
@@ -122,6 +123,27 @@ void ReadIsoOfDisplays(CKeyCoder& coder, PreferenceValues& values) {
         values.isoOfDisplays[pairs[n - 1]] = pairs[n];
 }
 
+void WriteChosenProfiles(CKeyCoder& coder, const PreferenceValues& values) {
+    if (values.devicesOfProfiles == PreferenceValues().devicesOfProfiles) return;
+    coder.WriteStringArray("DevicesOfProfiles", values.devicesOfProfiles.data(), 2);
+    std::vector<std::string> texts;
+    for (const CChosenProfile& chosen : values.chosenProfiles)
+        texts.insert(texts.end(), {chosen.device, chosen.setup, chosen.profile});
+    if (!texts.empty())
+        coder.WriteStringArray("ProfilesOfDevices", texts.data(), static_cast<std::int32_t>(texts.size()));
+}
+
+void ReadChosenProfiles(CKeyCoder& coder, PreferenceValues& values) {
+    std::int32_t count = 2;
+    coder.ReadStringArray("DevicesOfProfiles", values.devicesOfProfiles.data(), count);
+    count = 0;
+    coder.ReadStringArray("ProfilesOfDevices", nullptr, count);
+    std::vector<std::string> texts(static_cast<std::size_t>(std::max(count, 0)));
+    if (!texts.empty()) coder.ReadStringArray("ProfilesOfDevices", texts.data(), count);
+    for (std::size_t n = 2; n < texts.size(); n += 3)
+        values.chosenProfiles.push_back({texts[n - 2], texts[n - 1], texts[n]});
+}
+
 }  // namespace
 
 CPreferences::CPreferences()
@@ -178,6 +200,9 @@ void CPreferences::FollowRenamedSetup(bool camera, const std::string& former, co
         if (m_values.setupIsUserDefined[n] && m_values.setupNames[n] == former) m_values.setupNames[n] = name;
     }
     if (CImageSetting* aside = m_setAside[camera].get()) ReplaceUserSetup(*aside, former, name, true);
+    for (CChosenProfile& chosen : m_values.chosenProfiles) {
+        if (chosen.setup == former) chosen.setup = name;
+    }
 }
 
 void CPreferences::FollowDeletedSetup(bool camera, const std::string& former, const std::string& byDefault) {
@@ -299,6 +324,7 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
         WriteRecords<CBackSettings>(coder, "OtherWhiteBalances", values.ofOtherBacks);
     }
     WriteIsoOfDisplays(coder, values);
+    WriteChosenProfiles(coder, values);
     WriteSetAside(coder);
 }
 
@@ -376,6 +402,7 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     values.ofBack.back = static_cast<std::uint32_t>(coder.ReadLong("WhiteBalanceBack"));
     ReadList(coder, "OtherWhiteBalances", values.ofOtherBacks);
     ReadIsoOfDisplays(coder, values);
+    ReadChosenProfiles(coder, values);
     ReadSetAside(coder);
 }
 
@@ -460,6 +487,32 @@ bool CPreferences::UseSettingsOfBack(std::uint32_t back) {
     }
     current.back = back;
     return isAnother;
+}
+
+void CPreferences::UseInputProfileOfDevice(bool camera, const std::string& device) {
+    std::string& current = m_values.devicesOfProfiles[camera];
+    if (device.empty() || device == current) return;
+    const std::string former = std::exchange(current, device);
+    const bool isInUse =
+        m_values.settingsOwner == (camera ? SettingsOwner::kCamera : SettingsOwner::kScanner);
+    const CImageSetting* const aside = m_setAside[camera].get();
+    // An older version's doesn't tell whose it is, and goes to the first device.
+    if (former.empty() || (!isInUse && !aside)) return;
+
+    CImageCorrection& correction = isInUse ? *m_imageCorrection : *aside->GetCorrection();
+    const std::string setup = isInUse ? GetCurrentSetup() : aside->GetName();
+    const std::string profile = correction.GetInputProfile().GetName();
+    std::vector<CChosenProfile>& chosen = m_values.chosenProfiles;
+    std::erase_if(
+        chosen, [&](const CChosenProfile& entry) { return entry.device == former && entry.setup == setup; });
+    if (profile != kDeviceProfileKey) chosen.push_back({former, setup, profile});
+    const auto own = std::ranges::find_if(
+        chosen, [&](const CChosenProfile& entry) { return entry.device == device && entry.setup == setup; });
+    // None at all says nothing of a device.
+    if (own == chosen.end() && profile.empty()) return;
+    CFileSpec ofDevice;
+    ofDevice.SetName(own != chosen.end() ? own->profile : kDeviceProfileKey);
+    correction.SetInputProfile(ofDevice);
 }
 
 std::optional<std::uint32_t> CPreferences::GetIsoOfDisplay(std::uint32_t back) const {

@@ -156,11 +156,12 @@ private:
                                            Row(row + 1).highest[c][cell]))};
     }
 
-    // Detail changes all colours alike, and noise the darkest one most.
+    // Detail changes all colours alike, and noise the darkest one most. Where that one is black, its noise is
+    // cut off.
     void CalmCell(std::int32_t cell, std::int32_t row) {
         const Range ranges[] = {GetRange(cell, row, 0), GetRange(cell, row, 1), GetRange(cell, row, 2)};
         const auto [darkest, brightest] = std::ranges::minmax_element(ranges, {}, &Range::highest);
-        if (darkest->GetSpread() < kNoiseToDetail * brightest->GetSpread()) return;
+        if (darkest->highest > 0 && darkest->GetSpread() < kNoiseToDetail * brightest->GetSpread()) return;
         for (int c = 0; c < 3; ++c) {
             for (std::int32_t y = 2 * row; y < 2 * row + 2; ++y) {
                 for (std::int32_t x = 2 * cell; x < 2 * cell + 2; ++x) {

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "engine/foundation/archives/xml_key_coder.h"
+#include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
@@ -413,6 +414,52 @@ TEST(PreferencesTest, EachBackHasItsWhiteBalanceAndItsCamera) {
     EXPECT_EQ(copy.GetImageDescription()->GetExposure(), 21);
     EXPECT_EQ(copy.GetCameraType(), 117);
     EXPECT_EQ(balance(copy), (std::vector<float>{1, 1.25f, 3, -1}));
+}
+
+TEST(PreferencesTest, AnInputProfileBelongsToOneDevice) {
+    const auto name = [](CPreferences& preferences) {
+        return preferences.GetImageCorrection()->GetInputProfile().GetName();
+    };
+    const auto choose = [](CPreferences& preferences, const char* profile) {
+        CFileSpec chosen;
+        chosen.SetName(profile);
+        preferences.GetImageCorrection()->SetInputProfile(chosen);
+    };
+    // As an older version has left it, it goes to the first device.
+    CPreferences preferences;
+    preferences.SetSettingsOwner(SettingsOwner::kScanner);
+    preferences.SetCurrentSetup("Dia", true);
+    choose(preferences, "T50 measured");
+    preferences.UseInputProfileOfDevice(false, "T50");
+    preferences.UseInputProfileOfDevice(false, "");
+    preferences.UseInputProfileOfDevice(true, "Back 702");
+    EXPECT_EQ(name(preferences), "T50 measured");
+
+    preferences.UseInputProfileOfDevice(false, "Birch");
+    EXPECT_EQ(name(preferences), kDeviceProfileKey);
+    choose(preferences, "Birch measured");
+    // While a stored picture is open, the scanner's settings wait.
+    auto own = std::make_unique<CImageSetting>(std::make_unique<CImageCorrection>(),
+                                               std::make_unique<CImageDescription>());
+    own->GetCorrection()->SetInputProfile(preferences.GetImageCorrection()->GetInputProfile());
+    own->SetName("Dia");
+    preferences.SetAside(false, std::move(own));
+    preferences.SetSettingsOwner(SettingsOwner::kStoredImage);
+    choose(preferences, "of the picture");
+    CPreferences copy;
+    FromXml(copy, ToXml(preferences));
+    copy.UseInputProfileOfDevice(false, "T50");
+    EXPECT_EQ(name(copy), "of the picture");
+    EXPECT_EQ(copy.TakeBack(false)->GetCorrection()->GetInputProfile().GetName(), "T50 measured");
+
+    // Another setup has a profile of its own.
+    preferences.SetSettingsOwner(SettingsOwner::kScanner);
+    preferences.SetCurrentSetup("Negative", true);
+    choose(preferences, "Birch negative");
+    preferences.UseInputProfileOfDevice(false, "T50");
+    EXPECT_EQ(name(preferences), kDeviceProfileKey);
+    preferences.UseInputProfileOfDevice(false, "Birch");
+    EXPECT_EQ(name(preferences), "Birch negative");
 }
 
 TEST(PreferencesTest, TheNeutralizationListGrowsAndShrinks) {

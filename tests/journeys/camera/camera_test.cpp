@@ -1988,6 +1988,36 @@ TEST_F(CameraJourney, TheNextCaptureHasTheInputProfileOfAnOldOneThatIsShown) {
     });
 }
 
+TEST_F(CameraJourney, AnInputProfileThatWasChosenForOneBackIsNotForTheNextOne) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        const auto getInput = [] { return GetImageCorrection()->GetInputProfile().GetName(); };
+        const auto becomeAnother = [&](std::uint32_t serial) {
+            user.Do([&] { m_back->BecomeAnother(serial); });
+            user.WaitUntil([] { return !Form().IsCameraInUse(); });
+            WaitForBack(user);
+        };
+        const std::uint32_t serial = m_back->GetSerial();
+        Press(user, kCaptureButton);
+        user.Do([] {
+            CFileSpec profile;
+            profile.SetName("sRGB Profile.icc");
+            GetImageCorrection()->SetInputProfile(profile);
+        });
+        becomeAnother(4711);
+        // The shown picture is still the first one's.
+        EXPECT_EQ(getInput(), "sRGB Profile.icc");
+        const CFileSpec first = Flow().GetCurrentImageSpec();
+        Press(user, kCaptureButton);
+        EXPECT_EQ(getInput(), kDeviceProfileKey);
+        EXPECT_EQ(CRawImageFile(first).GetCurrentSetting()->GetCorrection()->GetInputProfile().GetName(),
+                  "sRGB Profile.icc");
+        becomeAnother(serial);
+        Press(user, kCaptureButton);
+        EXPECT_EQ(getInput(), "sRGB Profile.icc");
+    });
+}
+
 TEST_F(CameraJourney, ANewDefaultProfileIsTheShownPicturesAndTheNextOnes) {
     Run([](User& user) {
         WaitForBack(user);

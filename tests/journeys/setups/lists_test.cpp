@@ -616,9 +616,16 @@ TEST_F(BatchJourney, AScannerOfAnotherModelGetsItsOwnProfile) {
     Run([&](User& user) {
         Press(user, kCaptureButton);
         EXPECT_EQ(GetApp()->GetColorManager()->GetDeviceProfileName(), "Rolvenfax T50.icm");
+        // Nor is one that was chosen for the former scanner right for this one.
+        user.Do([] {
+            CFileSpec chosen;
+            chosen.SetName("sRGB Profile.icc");
+            GetImageCorrection()->SetInputProfile(chosen);
+        });
         scanner->BecomeAnother("RB3", ScannerProfile::BirchIII);
         Press(user, kCaptureButton);
         EXPECT_EQ(GetApp()->GetColorManager()->GetDeviceProfileName(), "Rolvenfax Birch.icm");
+        EXPECT_EQ(GetImageCorrection()->GetInputProfile().GetName(), kDeviceProfileKey);
     });
 }
 

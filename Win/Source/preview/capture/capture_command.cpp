@@ -314,6 +314,7 @@ void CPreviewWindow::BeginNewImage() {
         capture->TakeOver();
     else if (hasForeignSettings)
         SwitchSetupList(true, false);
+    UseInputProfileOfDevice();
     SetCaptureMode(camera);
     ClearProgress();
     Companions::SetHistogramPickers(camera);

@@ -85,6 +85,23 @@ void CPreviewWindow::UseSettingsOfBack() {
         StraightenNextImage();
     }
     m_backOfImage = preferences.GetBackOfSettings();
+    UseInputProfileOfDevice();
+}
+
+void CPreviewWindow::UseInputProfileOfDevice() {
+    // Nothing tells that another scanner has taken the cable.
+    if (m_pDeviceManager) m_pDeviceManager->RefreshSelectedScanner();
+    const CDevice* const device = GetCurrentDevice();
+    if (!device || device->IsVirtual()) return;
+    CPreferences& preferences = *GetApp()->GetPreferences();
+    if (!IsCameraMode())
+        return preferences.UseInputProfileOfDevice(false, device->GetModelName() + " " + device->GetName());
+    const CCameraBackProtocol& back = *m_pCamera->GetProtocol();
+    const std::uint32_t serial = back.GetSerialNumber();
+    if (serial == 0) return;
+    // Backs of two kinds can have the same number.
+    const auto type = static_cast<int>(back.GetBackType());
+    preferences.UseInputProfileOfDevice(true, std::to_string(type) + " " + std::to_string(serial));
 }
 
 void CPreviewWindow::StraightenNextImage() {

@@ -268,6 +268,7 @@ void CPreviewWindow::ApplyDeviceMode() {
         ResetCrop();
     if (Companions::CloseColorInfoWindow()) CheckToolButton(ToolKind::ColorInfo, false);
     SwitchSetupList(true, camera);
+    UseInputProfileOfDevice();
     SetCaptureMode(camera);
     UpdateFromImageSetting(true);
     LeaveDetailPicker();

@@ -117,6 +117,7 @@ void CPreviewWindow::SetupDevices() {
     CreatePreviewView();
     CreateCaptureFlow();
     SelectFirstSetup();
+    UseInputProfileOfDevice();
 
     ApplyDefaultProfiles();
     SizePreviewBitmaps();

@@ -124,8 +124,9 @@ TEST(InterpolationTest, MakesLessFalseColourAtEdgesThanBilinear) {
 // The dark colours say nothing of the bright ones, and their noise must not land there.
 TEST(InterpolationTest, AStrongColourComesOutNoNoisierThanItWentIn) {
     constexpr std::uint8_t wholeFrame = 16;
-    constexpr std::array<double, 3> colours[] = {
-        {20000, 1500, 1500}, {20000, 100, 100}, {300, 1500, 20000}, {100, 300, 3000}, {20000, 300, 16000}};
+    constexpr std::array<double, 3> colours[] = {{20000, 1500, 1500}, {20000, 100, 100},
+                                                 {300, 1500, 20000},  {100, 300, 3000},
+                                                 {20000, 300, 16000}, {-15, 3000, 12600}};
     constexpr std::int32_t size = 64;
     // Where one method finds its own black border.
     constexpr std::int32_t border = 4;
@@ -143,7 +144,8 @@ TEST(InterpolationTest, AStrongColourComesOutNoNoisierThanItWentIn) {
                 double squares = 0;
                 for (std::int32_t i = border * size; i < size * (size - border); ++i) {
                     if (i % size >= border && i % size < size - border)
-                        squares += std::pow(mosaic.output[3 * i + channel] - colour[channel], 2);
+                        squares +=
+                            std::pow(mosaic.output[3 * i + channel] - std::max(colour[channel], 0.0), 2);
                 }
                 EXPECT_LT(std::sqrt(squares) / (size - 2 * border), 1.05 * noise(channel))
                     << +options << " " << channel << " " << testing::PrintToString(colour);
