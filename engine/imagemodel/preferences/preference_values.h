@@ -21,13 +21,6 @@ inline constexpr const char* kDefaultProfileKeys[] = {kDefaultRGBKey, kDefaultCM
 // Whose the current image's correction and description are. Files of older versions don't tell.
 enum class SettingsOwner : std::int32_t { kUnknown = 0, kScanner = 1, kCamera = 2, kStoredImage = 3 };
 
-// An input profile that the user has chosen for one device, beside one setup.
-struct CChosenProfile {
-    std::string device;
-    std::string setup;
-    std::string profile;
-};
-
 // The user's settings as they are stored, each with the value that it has before anybody chose another one.
 struct PreferenceValues {
     std::array<CWindowState, kWindowStateCount> windowStates = DefaultWindowStates();
@@ -68,7 +61,8 @@ struct PreferenceValues {
     std::map<std::int32_t, std::int32_t> isoOfDisplays;
     // Those which the input profiles in use are for: a scanner, and a camera back.
     std::array<std::string, 2> devicesOfProfiles;
-    std::vector<CChosenProfile> chosenProfiles;
+    // What other devices had last, by their names.
+    std::map<std::string, std::string> profilesOfDevices;
     std::int32_t liveVideoAperture = 9;
     bool controlCamera = true;
     bool saveProcessedData = false;

@@ -127,8 +127,8 @@ void WriteChosenProfiles(CKeyCoder& coder, const PreferenceValues& values) {
     if (values.devicesOfProfiles == PreferenceValues().devicesOfProfiles) return;
     coder.WriteStringArray("DevicesOfProfiles", values.devicesOfProfiles.data(), 2);
     std::vector<std::string> texts;
-    for (const CChosenProfile& chosen : values.chosenProfiles)
-        texts.insert(texts.end(), {chosen.device, chosen.setup, chosen.profile});
+    for (const auto& [device, profile] : values.profilesOfDevices)
+        texts.insert(texts.end(), {device, profile});
     if (!texts.empty())
         coder.WriteStringArray("ProfilesOfDevices", texts.data(), static_cast<std::int32_t>(texts.size()));
 }
@@ -140,8 +140,8 @@ void ReadChosenProfiles(CKeyCoder& coder, PreferenceValues& values) {
     coder.ReadStringArray("ProfilesOfDevices", nullptr, count);
     std::vector<std::string> texts(static_cast<std::size_t>(std::max(count, 0)));
     if (!texts.empty()) coder.ReadStringArray("ProfilesOfDevices", texts.data(), count);
-    for (std::size_t n = 2; n < texts.size(); n += 3)
-        values.chosenProfiles.push_back({texts[n - 2], texts[n - 1], texts[n]});
+    for (std::size_t n = 1; n < texts.size(); n += 2)
+        values.profilesOfDevices[texts[n - 1]] = texts[n];
 }
 
 }  // namespace
@@ -200,9 +200,6 @@ void CPreferences::FollowRenamedSetup(bool camera, const std::string& former, co
         if (m_values.setupIsUserDefined[n] && m_values.setupNames[n] == former) m_values.setupNames[n] = name;
     }
     if (CImageSetting* aside = m_setAside[camera].get()) ReplaceUserSetup(*aside, former, name, true);
-    for (CChosenProfile& chosen : m_values.chosenProfiles) {
-        if (chosen.setup == former) chosen.setup = name;
-    }
 }
 
 void CPreferences::FollowDeletedSetup(bool camera, const std::string& former, const std::string& byDefault) {
@@ -500,18 +497,13 @@ void CPreferences::UseInputProfileOfDevice(bool camera, const std::string& devic
     if (former.empty() || (!isInUse && !aside)) return;
 
     CImageCorrection& correction = isInUse ? *m_imageCorrection : *aside->GetCorrection();
-    const std::string setup = isInUse ? GetCurrentSetup() : aside->GetName();
     const std::string profile = correction.GetInputProfile().GetName();
-    std::vector<CChosenProfile>& chosen = m_values.chosenProfiles;
-    std::erase_if(
-        chosen, [&](const CChosenProfile& entry) { return entry.device == former && entry.setup == setup; });
-    if (profile != kDeviceProfileKey) chosen.push_back({former, setup, profile});
-    const auto own = std::ranges::find_if(
-        chosen, [&](const CChosenProfile& entry) { return entry.device == device && entry.setup == setup; });
+    m_values.profilesOfDevices[former] = profile;
+    const auto own = m_values.profilesOfDevices.find(device);
     // None at all says nothing of a device.
-    if (own == chosen.end() && profile.empty()) return;
+    if (own == m_values.profilesOfDevices.end() && profile.empty()) return;
     CFileSpec ofDevice;
-    ofDevice.SetName(own != chosen.end() ? own->profile : kDeviceProfileKey);
+    ofDevice.SetName(own != m_values.profilesOfDevices.end() ? own->second : kDeviceProfileKey);
     correction.SetInputProfile(ofDevice);
 }
 

@@ -452,14 +452,16 @@ TEST(PreferencesTest, AnInputProfileBelongsToOneDevice) {
     EXPECT_EQ(name(copy), "of the picture");
     EXPECT_EQ(copy.TakeBack(false)->GetCorrection()->GetInputProfile().GetName(), "T50 measured");
 
-    // Another setup has a profile of its own.
+    // A setup that is chosen on one says nothing of the others.
     preferences.SetSettingsOwner(SettingsOwner::kScanner);
-    preferences.SetCurrentSetup("Negative", true);
-    choose(preferences, "Birch negative");
+    choose(preferences, "Birch measured");
+    preferences.UseInputProfileOfDevice(false, "T50");
+    preferences.SetCurrentSetup("Standard", false);
+    choose(preferences, kDeviceProfileKey);
+    preferences.UseInputProfileOfDevice(false, "Birch");
+    EXPECT_EQ(name(preferences), "Birch measured");
     preferences.UseInputProfileOfDevice(false, "T50");
     EXPECT_EQ(name(preferences), kDeviceProfileKey);
-    preferences.UseInputProfileOfDevice(false, "Birch");
-    EXPECT_EQ(name(preferences), "Birch negative");
 }
 
 TEST(PreferencesTest, TheNeutralizationListGrowsAndShrinks) {

@@ -1992,6 +1992,9 @@ TEST_F(CameraJourney, AnInputProfileThatWasChosenForOneBackIsNotForTheNextOne) {
     Run([&](User& user) {
         WaitForBack(user);
         const auto getInput = [] { return GetImageCorrection()->GetInputProfile().GetName(); };
+        const auto getDrawn = [] {
+            return GetApp()->GetColorManager()->GetProfileSetting(kProfileInput).GetName();
+        };
         const auto becomeAnother = [&](std::uint32_t serial) {
             user.Do([&] { m_back->BecomeAnother(serial); });
             user.WaitUntil([] { return !Form().IsCameraInUse(); });
@@ -2010,11 +2013,13 @@ TEST_F(CameraJourney, AnInputProfileThatWasChosenForOneBackIsNotForTheNextOne) {
         const CFileSpec first = Flow().GetCurrentImageSpec();
         Press(user, kCaptureButton);
         EXPECT_EQ(getInput(), kDeviceProfileKey);
+        EXPECT_EQ(getDrawn(), kDeviceProfileKey);
         EXPECT_EQ(CRawImageFile(first).GetCurrentSetting()->GetCorrection()->GetInputProfile().GetName(),
                   "sRGB Profile.icc");
         becomeAnother(serial);
         Press(user, kCaptureButton);
         EXPECT_EQ(getInput(), "sRGB Profile.icc");
+        EXPECT_EQ(getDrawn(), "sRGB Profile.icc");
     });
 }
 

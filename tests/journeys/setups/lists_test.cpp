@@ -617,15 +617,26 @@ TEST_F(BatchJourney, AScannerOfAnotherModelGetsItsOwnProfile) {
         Press(user, kCaptureButton);
         EXPECT_EQ(GetApp()->GetColorManager()->GetDeviceProfileName(), "Rolvenfax T50.icm");
         // Nor is one that was chosen for the former scanner right for this one.
-        user.Do([] {
-            CFileSpec chosen;
-            chosen.SetName("sRGB Profile.icc");
-            GetImageCorrection()->SetInputProfile(chosen);
-        });
+        const auto choose = [&](const char* name) {
+            user.Do([name] {
+                CFileSpec chosen;
+                chosen.SetName(name);
+                GetImageCorrection()->SetInputProfile(chosen);
+            });
+        };
+        choose("sRGB Profile.icc");
         scanner->BecomeAnother("RB3", ScannerProfile::BirchIII);
         Press(user, kCaptureButton);
         EXPECT_EQ(GetApp()->GetColorManager()->GetDeviceProfileName(), "Rolvenfax Birch.icm");
         EXPECT_EQ(GetImageCorrection()->GetInputProfile().GetName(), kDeviceProfileKey);
+        // Each has its own, whatever setup is chosen on the other one.
+        choose("Rolvenfax Cedar.icm");
+        scanner->BecomeAnother("RT5", ScannerProfile::T50);
+        Press(user, kCaptureButton);
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
+        scanner->BecomeAnother("RB3", ScannerProfile::BirchIII);
+        Press(user, kCaptureButton);
+        EXPECT_EQ(GetImageCorrection()->GetInputProfile().GetName(), "Rolvenfax Cedar.icm");
     });
 }
 

@@ -11,6 +11,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "common/scope_exit.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/camera/protocol/model_codes.h"
 #include "engine/devices/scanner/scanner_scsi.h"
@@ -89,6 +90,7 @@ void CPreviewWindow::UseSettingsOfBack() {
 }
 
 void CPreviewWindow::UseInputProfileOfDevice() {
+    const ScopeExit useColours([] { GetImageData()->UpdateColorWorld(); });
     // Nothing tells that another scanner has taken the cable.
     if (m_pDeviceManager) m_pDeviceManager->RefreshSelectedScanner();
     const CDevice* const device = GetCurrentDevice();
