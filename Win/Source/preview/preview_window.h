@@ -620,6 +620,7 @@ private:
         bool isUserAsked;
     };
     std::vector<LeftTiff> m_leftTiffs;
+    void AskToCheckName();
     void RenameFetchedShot(const CaptureDestination& destination);
     // Asks the back. Returns how many shots wait there.
     std::int32_t LookForShots();

@@ -24,6 +24,7 @@ bool TakeCloseOfMainWindow() {
 // once.
 CDeviceWait::~CDeviceWait() {
     if (!m_window) return;
+    s_endOfLastSeen = GetTickCount64();
     const bool isActive = CWnd::GetActiveWindow() == &*m_window;
     m_window->End();
     CWnd* former = CWnd::FromHandlePermanent(m_formerWindow);

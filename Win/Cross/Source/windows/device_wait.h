@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <optional>
 
@@ -19,9 +20,13 @@ public:
 
     // To be called every few hundredths of a second. False when the user gives up on the device.
     bool Continue();
+    // When the last one ended that the user has seen. Nothing that was typed until then had its effect.
+    static std::uint64_t GetEndOfLastSeen() { return s_endOfLastSeen; }
 
 private:
     bool IsStopRequested(std::uint64_t elapsed);
+
+    static inline std::atomic<std::uint64_t> s_endOfLastSeen = 0;
 
     const std::uint64_t m_start = GetTickCount64();
     const std::uint32_t m_timeLimit;

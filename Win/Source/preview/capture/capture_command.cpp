@@ -172,6 +172,14 @@ void CPreviewWindow::RenameFetchedShot(const CaptureDestination& destination) {
     m_pThumbnailHandler->RenameImage(*image, m_pThumbnailHandler->GetNewImageFileSpec().GetName());
 }
 
+void CPreviewWindow::AskToCheckName() {
+    const CNoticesForLater notices(ShowNoticesSoon);
+    const std::string question = GetLocalizedString(
+        "Another name was typed while the camera didn't answer. Please check the name of this picture:",
+        64530);
+    ShowFormMessage((question + "\n" + m_pCaptureFlow->GetCurrentImageSpec().GetFullPath()).c_str());
+}
+
 // The photographer has released the shutter at the camera.
 // Nobody may be at the screen to answer a question, and the back has room for a few pictures only.
 void CPreviewWindow::FetchReleasedShot() {
@@ -196,6 +204,7 @@ void CPreviewWindow::FetchReleasedShot() {
     // A back that has room for one only couldn't wait for the next letters.
     const std::string& name = m_shotNames->GetFirst().name;
     if (name != taken.name) RenameFetchedShot({taken.folder, name});
+    if (m_shotNames->IsFirstInDoubt()) AskToCheckName();
     m_shotNames->RemoveFirst();
     if (IsCameraMode()) m_shotNames->Look(Companions::GetDestination(), m_pCamera->CountWaitingPictures());
 }

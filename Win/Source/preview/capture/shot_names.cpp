@@ -12,6 +12,8 @@ namespace {
 constexpr std::uint64_t kPauseAfterName = 1500;
 // The program follows more often, unless it is busy. Then the next letters may have been typed long ago.
 constexpr std::uint64_t kLongestStep = 400;
+// What was typed while the program waited for the back arrives within it.
+constexpr std::uint64_t kLateKeys = 3000;
 
 std::u32string Decode(const std::string& text) {
     std::u32string letters;
@@ -45,6 +47,8 @@ void CShotNames::Look(const CaptureDestination& now, std::int32_t waiting) {
         m_pause = kPauseAfterName;
     }
     m_atLook.destination.folder = now.folder;
+    m_atLook.isUnseen = m_getEndOfSilence() > m_lookTime;
+    m_lookTime = GetTickCount64();
     while (CountShots() < waiting)
         m_shots.push_back(m_atLook);
     Follow(now);
@@ -59,6 +63,7 @@ void CShotNames::Follow(const CaptureDestination& now) {
         const bool wasWhole = WasWhole(now.name);
         if (wasWhole) m_formerName = m_now->name;
         const auto settle = [&](Shot& shot) {
+            shot.hasOtherName |= wasWhole && time - m_getEndOfSilence() < kLateKeys;
             if (std::exchange(shot.isOpen, false) && !wasWhole) shot.destination.name = m_formerName;
         };
         std::ranges::for_each(m_shots, settle);

@@ -8,10 +8,15 @@
 #include <optional>
 #include <string>
 
+#include "Win/Cross/Source/windows/device_wait.h"
 #include "Win/Source/browser/capture_destination.h"
 
 class CShotNames {
 public:
+    // The function tells when the program last had to wait for the back.
+    explicit CShotNames(std::uint64_t (*getEndOfSilence)() = CDeviceWait::GetEndOfLastSeen)
+        : m_getEndOfSilence(getEndOfSilence) {}
+
     // The back has just been asked how many shots wait in it. The new ones were taken since it was last
     // asked.
     void Look(const CaptureDestination& now, std::int32_t waiting);
@@ -27,6 +32,9 @@ public:
     // In the order in which the back hands them over.
     std::int32_t CountShots() const { return static_cast<std::int32_t>(m_shots.size()); }
     CaptureDestination& GetFirst() { return m_shots.front().destination; }
+    // It was released while the back didn't answer, and another name came in that time: nobody knows which of
+    // the two was first.
+    bool IsFirstInDoubt() const { return m_shots.front().isUnseen && m_shots.front().hasOtherName; }
     void RemoveFirst();
     void Clear() { m_shots.clear(); }
 
@@ -35,12 +43,16 @@ private:
         CaptureDestination destination;
         // Somebody may be in the midst of that name.
         bool isOpen = true;
+        bool isUnseen = false;
+        bool hasOtherName = false;
     };
     bool WasWhole(const std::string& next) const;
 
+    std::uint64_t (*const m_getEndOfSilence)();
     std::deque<Shot> m_shots;
     // What one would have got when the back was last asked.
     Shot m_atLook;
+    std::uint64_t m_lookTime = 0;
     std::optional<CaptureDestination> m_now;
     std::uint64_t m_time = 0;
     // Since the last letter.

@@ -157,4 +157,31 @@ TEST(ShotNames, AreThoseThatWereWholeWhenTheShutterWasReleased) {
     }
 }
 
+TEST(ShotNames, AreInDoubtWhenAnotherOneCameWhileTheBackWasSilent) {
+    static std::uint64_t endOfSilence;
+    for (const bool wasSilent : {false, true}) {
+        TestClock clock;
+        endOfSilence = 0;
+        CShotNames names([] { return endOfSilence; });
+        names.Look({{}, "Anna"}, 0);
+        clock.Advance(14000);
+        if (wasSilent) endOfSilence = clock.GetMilliseconds();
+        clock.Advance(20);
+        names.Look({{}, "Anna"}, 1);
+        EXPECT_FALSE(names.IsFirstInDoubt());
+        // What was typed meanwhile arrives now.
+        for (const char* text : {"P", "Pa", "Paul"})
+            names.Follow({{}, text});
+        EXPECT_EQ(names.GetFirst().name, "Anna");
+        EXPECT_EQ(names.IsFirstInDoubt(), wasSilent);
+        names.RemoveFirst();
+        // The next one is clear again.
+        clock.Advance(5000);
+        names.Look({{}, "Paul"}, 0);
+        names.Look({{}, "Paul"}, 1);
+        names.Follow({{}, "Rosa"});
+        EXPECT_FALSE(names.IsFirstInDoubt());
+    }
+}
+
 }  // namespace
