@@ -1979,11 +1979,13 @@ TEST_F(CameraJourney, TheNextCaptureHasTheInputProfileOfAnOldOneThatIsShown) {
                 GetImageCorrection()->SetInputProfile(profile);
             });
         }
-        for (const int shown : {0, 1, 0}) {
+        // One that nobody has chosen it for leaves the back's as it is.
+        for (const int shown : {1, 0, 1}) {
+            const std::string own = getInput();
             user.Do([&] { Form().ShowImage(captures[shown]); });
             WaitForPicture(user);
             Press(user, kCaptureButton);
-            EXPECT_EQ(getInput(), shown == 0 ? "sRGB Profile.icc" : kDeviceProfileKey);
+            EXPECT_EQ(getInput(), shown == 0 ? "sRGB Profile.icc" : own);
         }
     });
 }

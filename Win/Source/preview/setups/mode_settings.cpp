@@ -261,9 +261,10 @@ void CModeSettings::AdoptProfile(ProfileKind kind, const CImageCorrection& own, 
     };
     CFileSpec byDefault;
     byDefault.SetName(isInput ? kDeviceProfileKey : kDefaultProfileKeys[kind - 1]);
-    if (means((own.*get)()) || (isInput && !isOfThisBack))
+    // Nor does a picture that nobody has chosen an input for.
+    if (means((own.*get)()) || (isInput && (!isOfThisBack || means(byDefault) || wasOfDevice())))
         (correction.*set)((own.*get)());
-    else if (means(byDefault) || (isInput ? wasOfDevice() : !isForSetup && wasDefaultOnce()))
+    else if (!isInput && (means(byDefault) || (!isForSetup && wasDefaultOnce())))
         (correction.*set)(byDefault);
 }
 
