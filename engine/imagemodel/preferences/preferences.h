@@ -129,8 +129,8 @@ public:
     // before.
     bool UseSettingsOfBack(std::uint32_t back);
     std::uint32_t GetBackOfSettings() const { return m_values.ofBack.back; }
-    // An input profile tells the colours of one device. The scanner's or the cameras' settings get the one that
-    // this device had last, and a new device its own. An empty name changes nothing.
+    // An input profile tells the colours of one device. The scanner's or the cameras' settings get the one
+    // that this device had last, and a new device its own. An empty name changes nothing.
     void UseInputProfileOfDevice(bool camera, const std::string& device);
     // What the back's own display had last, also in an earlier session: nothing for a new back, 0 while the
     // ISO that was sent may not have arrived.

@@ -11,6 +11,7 @@
 #include "engine/imagemodel/neutralization.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/imagemodel/setups/setup_handler.h"
+#include "platform/base/volume.h"
 #include "platform/window/drawing/look.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/edition_back.h"
@@ -602,7 +603,10 @@ TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
         texts.Write(directories.first);
         directories.first.AddStringTag(kTagArtist, "Zoe Mueller");
     });
-    std::ofstream(HostInHome("card/L1.DNG")) << std::string(bytes.begin(), bytes.end());
+    for (const char* folder : {"stick/old", "stick/new"})
+        std::filesystem::create_directories(HostInHome(folder));
+    for (const char* file : {"card/L1.DNG", "stick/old/L2.DNG"})
+        std::ofstream(HostInHome(file)) << std::string(bytes.begin(), bytes.end());
     Run([&](User& user) {
         CThumbnailHandlerPC& bank = OpenBank(user);
         user.Do([&] { Import().SwitchToFolder(InHome("card") + "\\", true); });
@@ -619,6 +623,17 @@ TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
         user.ExpectBox("onto this card");
         Transfer(user, "All", true);
         EXPECT_THAT(ListDisk(HostInHome("card")), ElementsAre("L1.DNG"));
+        {
+            const SimulatedVolume stick(InHome("stick"), DRIVE_REMOVABLE);
+            user.Do([&] { Import().SwitchToFolder(InHome("stick/old") + "\\", true); });
+            user.WaitUntil([&] { return List(bank) == Names{"L2.DNG"}; });
+            user.Do([&] { thumbnails.SwitchToFolder(InHome("stick/new") + "\\", true); });
+            user.ExpectBox("onto this card");
+            Transfer(user, "All", true);
+            EXPECT_THAT(ListDisk(HostInHome("stick/old")), ElementsAre("L2.DNG"));
+        }
+        user.Do([&] { Import().SwitchToFolder(InHome("card") + "\\", true); });
+        user.WaitUntil([&] { return List(bank) == Names{"L1.DNG"}; });
         user.Do([&] { thumbnails.SwitchToFolder(folder, true); });
         Transfer(user, "All", true);
         CRawImageFile loaded(InFolder("L 0001.qvx"));

@@ -1,6 +1,7 @@
 // The Import window's commands that fetch images from a back: Load, and opening one.
 
 #include "Win/Cross/Source/diagnostics/exception_report.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
@@ -18,6 +19,7 @@
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "platform/base/volume.h"
 #include "platform/window/desktop.h"
 
 namespace {
@@ -25,6 +27,14 @@ namespace {
 constexpr UINT kSearchField = 1014;
 
 JobScope lastTransferScope = JobScope::kSelected;
+
+// Whoever has loaded pictures there would format the card with them. The user's own disk is none.
+bool IsOnCard(const CString& folder, const CString& source) {
+    if (source.IsEmpty()) return false;
+    const CString card = GetVolumeRoot(source);
+    return folder.String().starts_with(source.String()) ||
+           (GetVolumeRoot(folder) == card && GetVolumeRoot(CPreferencesPC::GetUserLinksIniPath()) != card);
+}
 
 }  // namespace
 
@@ -38,10 +48,8 @@ void CThumbnailHandlerPC::LoadImagesFromBank() {
     // Its images are not loaded again.
     const CThumbnailHandlerPC* const folder = GetFolderHandler();
     if (folder && folder->m_pView) folder->m_pView->WaitForFolder();
-    // Whoever has loaded them there would format the card with them.
-    const CString card = GetCurrentFolder().GetFullPath();
-    if (options.deleteAfter && folder && !card.IsEmpty() &&
-        folder->GetCurrentFolder().GetFullPath().starts_with(card.String())) {
+    if (options.deleteAfter && folder &&
+        IsOnCard(folder->GetCurrentFolder().GetFullPath(), GetCurrentFolder().GetFullPath())) {
         ShowMessageBox(
             GetLocalizedString("New images go onto this card, too. Please choose another folder in "
                                "Thumbnails before you have the card's files deleted.",
