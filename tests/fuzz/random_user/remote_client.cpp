@@ -421,10 +421,10 @@ void RandomClients::BeginByline() {
     constexpr UINT byline = 1662;
     m_described.clear();
     if (GetShown().empty()) LookAtOlder();
-    if (GetShown().empty() || !m_user->CanChoose("File > Properties")) return;
-    m_described = GetShown();
     // While Thumbnails is in front the command is for what is selected there.
     m_user->Do([] { AfxGetMainWnd()->SetForegroundWindow(); });
+    if (GetShown().empty() || !m_user->CanChoose("File > Properties")) return;
+    m_described = GetShown();
     m_user->Choose("File > Properties");
     m_dialog = &m_user->WaitForWindow("Properties - ");
     m_user->Click(m_user->Control(*m_dialog, byline));
