@@ -14,6 +14,8 @@ constexpr std::uint64_t kPauseAfterName = 1500;
 constexpr std::uint64_t kLongestStep = 400;
 // What was typed while the program waited for the back arrives within it.
 constexpr std::uint64_t kLateKeys = 3000;
+// The back is asked at each name that comes, and more often, unless it doesn't answer.
+constexpr std::uint64_t kLongestBetweenLooks = 8000;
 
 std::u32string Decode(const std::string& text) {
     std::u32string letters;
@@ -47,8 +49,9 @@ void CShotNames::Look(const CaptureDestination& now, std::int32_t waiting) {
         m_pause = kPauseAfterName;
     }
     m_atLook.destination.folder = now.folder;
-    m_atLook.isUnseen = m_getEndOfSilence() > m_lookTime;
-    m_lookTime = GetTickCount64();
+    const std::uint64_t time = GetTickCount64();
+    m_atLook.isUnseen = m_getEndOfSilence() > m_lookTime || time - m_lookTime > kLongestBetweenLooks;
+    m_lookTime = time;
     while (CountShots() < waiting)
         m_shots.push_back(m_atLook);
     Follow(now);
@@ -62,8 +65,9 @@ void CShotNames::Follow(const CaptureDestination& now) {
     if (isOtherName) {
         const bool wasWhole = WasWhole(now.name);
         if (wasWhole) m_formerName = m_now->name;
+        const bool isLate = time - m_getEndOfSilence() < kLateKeys;
         const auto settle = [&](Shot& shot) {
-            shot.hasOtherName |= wasWhole && time - m_getEndOfSilence() < kLateKeys;
+            shot.hasOtherName |= wasWhole && (isLate || &shot == &m_atLook);
             if (std::exchange(shot.isOpen, false) && !wasWhole) shot.destination.name = m_formerName;
         };
         std::ranges::for_each(m_shots, settle);

@@ -181,6 +181,15 @@ TEST(ShotNames, AreInDoubtWhenAnotherOneCameWhileTheBackWasSilent) {
         names.Look({{}, "Paul"}, 1);
         names.Follow({{}, "Rosa"});
         EXPECT_FALSE(names.IsFirstInDoubt());
+        names.RemoveFirst();
+        // The back may also be silent while the program goes on.
+        names.Look({{}, "Rosa"}, 0);
+        clock.Advance(4000);
+        names.Follow({{}, "Tim"});
+        clock.Advance(wasSilent ? 8000 : 2000);
+        names.Look({{}, "Tim"}, 1);
+        EXPECT_EQ(names.GetFirst().name, "Rosa");
+        EXPECT_EQ(names.IsFirstInDoubt(), wasSilent);
     }
 }
 
