@@ -24,10 +24,17 @@ public:
 
     void showPopup() override;
     void hidePopup() override;
+    bool eventFilter(QObject* object, QEvent* event) override;
 
 protected:
     void paintEvent(QPaintEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    bool EndsLostText(const QKeyEvent& event);
+
+    QString m_typed;
+    std::uint64_t m_typedAt = 0;
 };
 
 class ItemPainter : public QStyledItemDelegate {
@@ -209,6 +216,32 @@ void ComboWidget::showPopup() {
     if (!guard) return;
     view()->setMinimumWidth(std::max(m_native->m_droppedWidth, width()));
     QComboBox::showPopup();
+    // Before the popup's own one.
+    view()->installEventFilter(this);
+}
+
+bool ComboWidget::eventFilter(QObject* object, QEvent* event) {
+    const bool isKey = object == view() && event->type() == QEvent::KeyPress;
+    return (isKey && EndsLostText(static_cast<const QKeyEvent&>(*event))) ||
+           WheelGuard::eventFilter(object, event);
+}
+
+// Letters go to the item that begins with them. A barcode reader's text begins none, and its Return chooses
+// none.
+bool ComboWidget::EndsLostText(const QKeyEvent& event) {
+    constexpr std::uint64_t longestPause = 1000;
+    const std::uint64_t time = GetTickCount64();
+    const bool goesOn = time - m_typedAt < longestPause;
+    if (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) {
+        const QString item = view()->currentIndex().data().toString();
+        const bool isOneLetter = m_typed.count(m_typed.left(1), Qt::CaseInsensitive) == m_typed.size();
+        return goesOn && !isOneLetter && !item.startsWith(m_typed, Qt::CaseInsensitive);
+    }
+    if (event.text().isEmpty() || !event.text()[0].isPrint()) return false;
+    if (!goesOn) m_typed.clear();
+    m_typed += event.text();
+    m_typedAt = time;
+    return false;
 }
 
 void ComboWidget::hidePopup() {

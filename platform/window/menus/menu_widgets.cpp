@@ -1,9 +1,14 @@
 // Menus on the screen. They show what a CMenu holds at the moment when they open.
 #include <QActionGroup>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QMenuBar>
+#include <QTimer>
 #include <algorithm>
+#include <functional>
+#include <memory>
 
+#include "common/clock.h"
 #include "platform/window/drawing/dc.h"
 #include "platform/window/menus/menu.h"
 #include "platform/window/menus/menu_style.h"
@@ -17,6 +22,38 @@ using MenuLink = std::shared_ptr<CMenu*>;
 bool IsEnabled(const CMenu::Item& item) {
     return !(item.state & (MF_GRAYED | MF_DISABLED));
 }
+
+// A barcode reader's text chooses no command: a letter does that when no other one follows. One for all, since
+// a letter may open the next menu.
+class MenuLetters {
+public:
+    // Calls back later for a letter that stands alone.
+    bool Takes(QMenu& menu, const QKeyEvent& event, const std::function<void(QKeyEvent&)>& press) {
+        constexpr std::uint64_t longestPause = 1000;
+        constexpr int pauseAfterLetter = 300;
+        const std::uint64_t time = GetTickCount64();
+        const bool goesOn = time - m_time < longestPause;
+        const bool isEnd = event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
+        const bool isText = !event.text().isEmpty() && event.text()[0].isPrint() &&
+                            !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier));
+        if (!isText && !(isEnd && goesOn)) return false;
+        if (!goesOn && event.key() == Qt::Key_Space) return false;
+        m_time = time;
+        const int number = ++m_letters;
+        if (goesOn) return true;
+        const std::shared_ptr<QKeyEvent> letter(event.clone());
+        QTimer::singleShot(pauseAfterLetter, &menu, [this, number, &menu, letter, press] {
+            if (number != m_letters || !menu.isVisible()) return;
+            m_time = 0;
+            press(*letter);
+        });
+        return true;
+    }
+
+private:
+    std::uint64_t m_time = 0;
+    int m_letters = 0;
+};
 
 class MenuWidget : public QMenu {
 public:
@@ -39,6 +76,13 @@ public:
     }
 
     bool Shows(const CMenu* menu) const { return menu && m_menu == menu->GetLink(); }
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        static MenuLetters letters;
+        const auto press = [this](QKeyEvent& letter) { QMenu::keyPressEvent(&letter); };
+        if (!letters.Takes(*this, *event, press)) QMenu::keyPressEvent(event);
+    }
 
 private:
     // The program may change the menu before it opens.

@@ -98,7 +98,16 @@ TEST(MenuOnScreen, OpensByKeyboard) {
     owner.DeliverMessages();
     auto* popup = qobject_cast<QMenu*>(QApplication::activePopupWidget());
     ASSERT_TRUE(popup);
+    // A barcode reader's text is no choice.
+    QTest::keyClicks(popup, "O-4711");
+    QTest::keyClick(popup, Qt::Key_Return);
+    QTest::qWait(400);
+    owner.DeliverMessages();
+    EXPECT_EQ(owner.m_log.find("command"), std::string::npos) << owner.m_log;
+    EXPECT_TRUE(popup->isVisible());
+    QTest::qWait(700);
     QTest::keyClick(popup, Qt::Key_O);
+    QTest::qWait(400);
     owner.DeliverMessages();
     EXPECT_TRUE(owner.m_log.ends_with("command 101; ")) << owner.m_log;
 }
