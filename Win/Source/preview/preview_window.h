@@ -136,6 +136,8 @@ public:
     void SizePreviewBitmaps();
     // After the preferences were changed.
     void ApplyPreferencesToDevice();
+    // Somebody may have chosen another input profile for it than the former one.
+    void GiveInputProfileToDevice(const CFileSpec& former);
     void ApplyCameraPreferences();
     CameraLinkState GetCameraLinkState() const;
 
@@ -483,6 +485,8 @@ private:
     void UseSettingsOfBack();
     // For settings that no longer belong to a picture of the former device.
     void UseInputProfileOfDevice();
+    // Empty while it is unknown.
+    std::string FindDeviceOfProfile();
     void AskForModelOfOtherBack();
     // Another back is held otherwise.
     void StraightenNextImage();

@@ -507,6 +507,13 @@ void CPreferences::UseInputProfileOfDevice(bool camera, const std::string& devic
     correction.SetInputProfile(ofDevice);
 }
 
+void CPreferences::GiveInputProfileToDevice(bool camera, const std::string& device, const CFileSpec& former) {
+    std::string& current = m_values.devicesOfProfiles[camera];
+    if (device.empty() || device == current || m_values.settingsOwner == SettingsOwner::kStoredImage) return;
+    if (!current.empty()) m_values.profilesOfDevices[current] = former.GetName();
+    current = device;
+}
+
 std::optional<std::uint32_t> CPreferences::GetIsoOfDisplay(std::uint32_t back) const {
     const auto known = m_values.isoOfDisplays.find(static_cast<std::int32_t>(back));
     if (known == m_values.isoOfDisplays.end()) return std::nullopt;

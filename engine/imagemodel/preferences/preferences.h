@@ -132,6 +132,8 @@ public:
     // An input profile tells the colours of one device. The scanner's or the cameras' settings get the one
     // that this device had last, and a new device its own. An empty name changes nothing.
     void UseInputProfileOfDevice(bool camera, const std::string& device);
+    // The one in use has just been chosen for it. The device before keeps its former one.
+    void GiveInputProfileToDevice(bool camera, const std::string& device, const CFileSpec& former);
     // What the back's own display had last, also in an earlier session: nothing for a new back, 0 while the
     // ISO that was sent may not have arrived.
     std::optional<std::uint32_t> GetIsoOfDisplay(std::uint32_t back) const;

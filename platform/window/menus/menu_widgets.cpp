@@ -23,8 +23,8 @@ bool IsEnabled(const CMenu::Item& item) {
     return !(item.state & (MF_GRAYED | MF_DISABLED));
 }
 
-// A barcode reader's text chooses no command: a letter does that when no other one follows. One for all, since
-// a letter may open the next menu.
+// A barcode reader's text chooses no command: a letter does that when no other one follows. One for all,
+// since a letter may open the next menu.
 class MenuLetters {
 public:
     // Calls back later for a letter that stands alone.

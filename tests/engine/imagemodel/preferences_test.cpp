@@ -462,6 +462,14 @@ TEST(PreferencesTest, AnInputProfileBelongsToOneDevice) {
     EXPECT_EQ(name(preferences), "Birch measured");
     preferences.UseInputProfileOfDevice(false, "T50");
     EXPECT_EQ(name(preferences), kDeviceProfileKey);
+    // The next one was chosen when the Birch had taken the cable, though the last picture was the T50's.
+    const CFileSpec former = preferences.GetImageCorrection()->GetInputProfile();
+    choose(preferences, "Birch newly measured");
+    preferences.GiveInputProfileToDevice(false, "Birch", former);
+    preferences.UseInputProfileOfDevice(false, "Birch");
+    EXPECT_EQ(name(preferences), "Birch newly measured");
+    preferences.UseInputProfileOfDevice(false, "T50");
+    EXPECT_EQ(name(preferences), kDeviceProfileKey);
 }
 
 TEST(PreferencesTest, TheNeutralizationListGrowsAndShrinks) {

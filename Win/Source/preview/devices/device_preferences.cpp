@@ -11,7 +11,6 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
-#include "common/scope_exit.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/camera/protocol/model_codes.h"
 #include "engine/devices/scanner/scanner_scsi.h"
@@ -90,20 +89,27 @@ void CPreviewWindow::UseSettingsOfBack() {
 }
 
 void CPreviewWindow::UseInputProfileOfDevice() {
-    const ScopeExit useColours([] { GetImageData()->UpdateColorWorld(); });
+    GetApp()->GetPreferences()->UseInputProfileOfDevice(IsCameraMode(), FindDeviceOfProfile());
+    GetImageData()->UpdateColorWorld();
+}
+
+void CPreviewWindow::GiveInputProfileToDevice(const CFileSpec& former) {
+    if (!GetImageCorrection()->GetInputProfile().IsEqual(former))
+        GetApp()->GetPreferences()->GiveInputProfileToDevice(IsCameraMode(), FindDeviceOfProfile(), former);
+}
+
+std::string CPreviewWindow::FindDeviceOfProfile() {
     // Nothing tells that another scanner has taken the cable.
     if (m_pDeviceManager) m_pDeviceManager->RefreshSelectedScanner();
     const CDevice* const device = GetCurrentDevice();
-    if (!device || device->IsVirtual()) return;
-    CPreferences& preferences = *GetApp()->GetPreferences();
-    if (!IsCameraMode())
-        return preferences.UseInputProfileOfDevice(false, device->GetModelName() + " " + device->GetName());
+    if (!device || device->IsVirtual()) return {};
+    if (!IsCameraMode()) return device->GetModelName() + " " + device->GetName();
     const CCameraBackProtocol& back = *m_pCamera->GetProtocol();
     const std::uint32_t serial = back.GetSerialNumber();
-    if (serial == 0) return;
+    if (serial == 0) return {};
     // Backs of two kinds can have the same number.
     const auto type = static_cast<int>(back.GetBackType());
-    preferences.UseInputProfileOfDevice(true, std::to_string(type) + " " + std::to_string(serial));
+    return std::to_string(type) + " " + std::to_string(serial);
 }
 
 void CPreviewWindow::StraightenNextImage() {

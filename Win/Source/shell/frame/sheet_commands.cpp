@@ -65,7 +65,9 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     const bool wasFitted = form.GetPreview()->IsFitted();
 
     form.GetCaptureFlow()->NoteWorkBeforeSetup();
+    const CFileSpec formerInput = correction.GetInputProfile();
     draft.CopyTo(correction, description);
+    form.GiveInputProfileToDevice(formerInput);
     if (form.GetCaptureFlow()->AreSettingsOfPicture()) description.DropZoomOfScan();
     form.KeepProfileOfOpenedTiff();
     description.SetFrame(before.GetFrame(), before.GetFrameVariant());
