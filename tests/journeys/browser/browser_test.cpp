@@ -1873,11 +1873,18 @@ TEST_F(BrowserJourney, AMemoryCardOpensItsNewestFolder) {
         user.WaitUntil([] { return Listed().size() == 1; });
         WaitForList(user);
 
-        fs::remove_all(HostInHome("card"));
+        // The next card is meant then, and no other folder.
+        const auto getPlace = [] { return Import().GetThumbnailHandler()->GetCurrentFolder().GetFullPath(); };
+        const std::string place = getPlace();
+        fs::rename(HostInHome("card"), HostInHome("first card"));
         RaiseMediaNotice(SHCNE_MEDIAREMOVED, card.m_root);
-        user.WaitUntil([] { return Import().GetIconViewer()->IsLiveImageBank(); });
+        user.WaitUntil([] { return Listed(Import()).empty(); });
         user.WaitUntilIdle();
-        EXPECT_THAT(Listed(Import()), testing::IsEmpty());
+        EXPECT_EQ(getPlace(), place);
+        fs::create_directories(HostInHome("card/DCIM/101MARLO"));
+        fs::copy(HostInHome("first card/DCIM/100MARLO/L001.DNG"), HostInHome("card/DCIM/101MARLO/L003.DNG"));
+        user.WaitUntil([] { return Listed(Import()).size() == 1; });
+        EXPECT_THAT(Listed(Import())[0], HasSubstr("L003"));
     });
 }
 
@@ -1894,7 +1901,7 @@ TEST_F(BrowserJourney, AFolderThatIsRenamedLeavesTheNextPicturesToNoOtherJob) {
 }
 
 // An old back has no pictures of its own, so Import has nothing to show.
-TEST_F(BrowserJourney, ShotsComeWhileAPulledStickIsAskedAbout) {
+TEST_F(BrowserJourney, ShotsComeBesideAPulledStick) {
     CSimulatedOldBack* back = nullptr;
     Connect([&](SimulatedDevices& devices) { back = &devices.Attach<CSimulatedOldBack>(); });
     Run([&](User& user) {
@@ -1908,17 +1915,11 @@ TEST_F(BrowserJourney, ShotsComeWhileAPulledStickIsAskedAbout) {
         user.WaitUntil([] { return GetApp()->GetImportWindow() && Import().IsWindowVisible(); });
         WaitForList(user);
 
-        bool wasAsked = false;
-        const FileDialogAnswers folders([&](const CFileDialog&) {
-            wasAsked = true;
-            back->PressShutter();
-            EXPECT_TRUE(QTest::qWaitFor([] { return Listed().size() == 1; }, 20000));
-            return std::vector<CString>();
-        });
         std::filesystem::remove_all(HostInHome("stick"));
         RaiseMediaNotice(SHCNE_MEDIAREMOVED, stick.m_root);
-        user.WaitUntil([&] { return wasAsked; });
-        user.WaitUntilIdle();
+        user.WaitUntil([] { return Listed(Import()).empty(); });
+        back->PressShutter();
+        user.WaitUntil([] { return Listed().size() == 1; });
     });
 }
 

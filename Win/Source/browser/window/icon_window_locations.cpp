@@ -47,16 +47,6 @@ void ForgetThumbnails(const CThumbnailHandler& handler) {
         handler.GetImage(index, ImageList::kFull)->InvalidateThumbnail();
 }
 
-// Empty when all are gone.
-CString FindExistingFolder(const CPreferencesPC& preferences, std::int32_t list) {
-    for (const auto* folders : {&preferences.GetRecentList(list), &preferences.GetFavouriteList(list)}) {
-        for (const CString folder : *folders) {
-            if (HasFolderWithDisk(folder)) return folder;
-        }
-    }
-    return {};
-}
-
 }  // namespace
 
 // The watch notices it, too.
@@ -296,10 +286,14 @@ void CIconWindow::OnStorageChanged() {
     // Scripts move it away with all its pictures, and the next ones are for no other folder.
     if (lost == JoinFolder(GetScratchpadFolder()) && FolderExists(MakeScratchFolder()))
         return SwitchToFolder(lost, true);
-    CPreferencesPC& preferences = *GetApp()->GetPreferences();
-    preferences.RemoveFromRecentList(lost.String(), GetFolderList());
+    // Whoever puts in the next card means that one, and would load and delete the pictures of another folder.
+    if (m_isImport) {
+        m_lostFolder = lost;
+        return SwitchToFolder(lost, true);
+    }
+    GetApp()->GetPreferences()->RemoveFromRecentList(lost.String(), GetFolderList());
     // The next captures need a place, but belong to none of the other jobs.
-    const CString next = m_isImport ? FindExistingFolder(preferences, GetFolderList()) : MakeScratchFolder();
+    const CString next = MakeScratchFolder();
     // The clients of a server would wait for an answer that nobody may be there to give.
     const bool mayAsk = IsWindowVisible() && !GetRemoteServerDialog()->IsServerRunning();
     // Not from here: the back isn't polled while a question stands in the idle handler.
@@ -308,5 +302,5 @@ void CIconWindow::OnStorageChanged() {
     if (IsAppQuitting()) return;
     SwitchToFolder(next, true);
     m_lostFolder = FolderExists(next) ? CString() : GetCurrentFolder();
-    if (!m_isImport && m_lostFolder.IsEmpty()) TellOfLostFolder(lost, next);
+    if (m_lostFolder.IsEmpty()) TellOfLostFolder(lost, next);
 }
