@@ -15,7 +15,7 @@ constexpr std::uint64_t kLongestStep = 400;
 // What was typed while the program waited for the back arrives within it.
 constexpr std::uint64_t kLateKeys = 3000;
 // The back is asked at each name that comes, and more often, unless it doesn't answer.
-constexpr std::uint64_t kLongestBetweenLooks = 8000;
+constexpr std::uint64_t kLongestBetweenLooks = 3000;
 
 std::u32string Decode(const std::string& text) {
     std::u32string letters;

@@ -184,9 +184,9 @@ TEST(ShotNames, AreInDoubtWhenAnotherOneCameWhileTheBackWasSilent) {
         names.RemoveFirst();
         // The back may also be silent while the program goes on.
         names.Look({{}, "Rosa"}, 0);
-        clock.Advance(4000);
+        clock.Advance(1000);
         names.Follow({{}, "Tim"});
-        clock.Advance(wasSilent ? 8000 : 2000);
+        clock.Advance(wasSilent ? 3000 : 1000);
         names.Look({{}, "Tim"}, 1);
         EXPECT_EQ(names.GetFirst().name, "Rosa");
         EXPECT_EQ(names.IsFirstInDoubt(), wasSilent);
