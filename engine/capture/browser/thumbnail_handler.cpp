@@ -26,14 +26,18 @@ CThumbnailHandler::~CThumbnailHandler() {
 
 // --- Looking up ---
 
-std::vector<std::string> CThumbnailHandler::GetKeptNames(const CFileSpec& folder) const {
+static bool IsIn(const CFileSpec& folder, const CFileSpec& file) {
     const auto withoutEnd = [](std::string path) {
         path.erase(path.find_last_not_of('\\') + 1);
         return path;
     };
+    return withoutEnd(file.GetPath()) == withoutEnd(folder.GetFullPath());
+}
+
+std::vector<std::string> CThumbnailHandler::GetKeptNames(const CFileSpec& folder) const {
     std::vector<std::string> names;
     for (const CFileSpec& taken : m_takenNames)
-        if (withoutEnd(taken.GetPath()) == withoutEnd(folder.GetFullPath())) names.push_back(taken.GetName());
+        if (IsIn(folder, taken)) names.push_back(taken.GetName());
     return names;
 }
 
@@ -57,11 +61,12 @@ CRawImageFile* CThumbnailHandler::FindImage(const CFileSpec& file, ImageList lis
     return GetImage(FindImageIndex(file, list), list);
 }
 
-// A back may begin its numbers anew, so the date counts too.
+// A back may begin its numbers anew, so the date counts too. One that was opened from elsewhere is listed, but
+// not there.
 CRawImageFile* CThumbnailHandler::FindTransferred(std::uint64_t identity, const CDateTime& captured) const {
     const auto found = std::ranges::find_if(m_FullList, [&](const auto& image) {
         const CDateTime date = image->GetCaptureDate();
-        return image->GetCaptureIdentity() == identity &&
+        return image->GetCaptureIdentity() == identity && IsIn(m_CurrentFolder, image->GetFileSpec()) &&
                (date.GetYear() == 0 || captured.GetYear() == 0 || date.IsEqual(captured));
     });
     return found == m_FullList.end() ? nullptr : found->get();

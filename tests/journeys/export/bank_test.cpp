@@ -576,6 +576,22 @@ TEST_F(BankJourney, APictureWhoseFileWasTakenAwayStaysInTheBack) {
     });
 }
 
+TEST_F(BankJourney, APictureThatWasOpenedFromElsewhereIsNotInTheFolder) {
+    Attach<CSimulatedBankBack>({{"Img0012"}, {"Img0013"}});
+    Run([&](User& user) {
+        OpenBank(user);
+        Transfer(user, "All", false);
+        std::filesystem::create_directory(HostInHome("other"));
+        std::filesystem::rename(HostInFolder("Img 0013.qvx"), HostInHome("other/Img 0013.qvx"));
+        user.WaitUntil([] { return List(Folder()) == Names{"Img 0012.qvx"}; });
+        user.Do([this] { Form().ShowImage(MakeFileSpec(InHome("other/Img 0013.qvx"))); });
+        WaitForTasks(user);
+        Transfer(user, "All", true);
+        EXPECT_EQ(ListDisk(HostInFolder("")).size(), 2U);
+        EXPECT_EQ(CountStored(), 1U);
+    });
+}
+
 TEST_F(BankJourney, TheNameOfAPictureThatAScriptHasFetchedIsNotGivenAgain) {
     Attach<CSimulatedBankBack>({{"L1"}, {"L2"}});
     Run([&](User& user) {
