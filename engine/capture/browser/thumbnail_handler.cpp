@@ -61,8 +61,8 @@ CRawImageFile* CThumbnailHandler::FindImage(const CFileSpec& file, ImageList lis
     return GetImage(FindImageIndex(file, list), list);
 }
 
-// A back may begin its numbers anew, so the date counts too. One that was opened from elsewhere is listed, but
-// not there.
+// A back may begin its numbers anew, so the date counts too. One that was opened from elsewhere is listed,
+// but not there.
 CRawImageFile* CThumbnailHandler::FindTransferred(std::uint64_t identity, const CDateTime& captured) const {
     const auto found = std::ranges::find_if(m_FullList, [&](const auto& image) {
         const CDateTime date = image->GetCaptureDate();

@@ -15,6 +15,7 @@
 #include <QUrl>
 #include <QWheelEvent>
 #include <limits>
+#include <vector>
 
 #include "common/clock.h"
 #include "common/scope_exit.h"
@@ -86,8 +87,8 @@ struct Interruption {
     bool isByClick = false;
 };
 std::optional<Interruption> s_interruption;
-// The notice under that one.
-std::optional<Interruption> s_outerNotice;
+// The notices under that one, the lowest first.
+std::vector<Interruption> s_outerNotices;
 
 // The field that got the last key of a text, until anything else is pressed.
 struct AcceptedText {
@@ -164,8 +165,11 @@ void NoteInterruptedText(const NativeWindow& window, const QKeyEvent& key, bool 
 
 // The field, if it always takes text. It gets what waits when the work is done.
 NativeWindow* FieldOfInterruptedText(const NativeWindow& window) {
-    if (s_outerNotice && !NativeWindow::Find(s_interruption ? s_interruption->window : nullptr))
-        s_interruption = std::exchange(s_outerNotice, std::nullopt);
+    while (!s_outerNotices.empty() &&
+           !NativeWindow::Find(s_interruption ? s_interruption->window : nullptr)) {
+        s_interruption = s_outerNotices.back();
+        s_outerNotices.pop_back();
+    }
     if (!s_interruption || s_interruption->window != TopLevelOf(window)) return nullptr;
     NativeWindow* field = NativeWindow::Find(s_interruption->field);
     return field && field->m_takesInputAlways && field->m_enabled ? field : nullptr;
@@ -854,7 +858,7 @@ void KeepTextFromNotice(const CWnd& window, HWND field) {
     const NativeWindow* const focus = NativeWindow::Find(field);
     if (former && former->m_widget->isVisible() && focus && TopLevelOf(*focus) == former->m_handle) {
         field = s_interruption->field;
-        s_outerNotice = s_interruption;
+        s_outerNotices.push_back(*s_interruption);
     }
     s_interruption = {window.m_hWnd, field, now, true, isTyping ? now : 0};
 }

@@ -1,4 +1,5 @@
 #include "Win/Cross/Source/windows/message_boxes.h"
+#include "common/scope_exit.h"
 
 #include <algorithm>
 #include <utility>
@@ -22,6 +23,8 @@ struct Notice {
 const CNoticesForLater* keeper = nullptr;
 std::vector<Notice> notices;
 CString lastText;
+// What stands on the screen and only has to be read.
+std::vector<CString> shownNotices;
 
 // Workers may show boxes, but windows are the main thread's.
 bool IsWorkerThread() {
@@ -40,6 +43,13 @@ int RunBox(MessageBoxRequest request, int iconId) {
         if (std::ranges::none_of(notices, isSame)) notices.push_back({std::move(request), iconId});
         return IDOK;
     }
+    // The same once more would lie exactly over it, and its OK would seem to do nothing.
+    const bool isNotice = !IsWorkerThread() && (request.type & kButtonsMask) == MB_OK;
+    if (isNotice && std::ranges::count(shownNotices, request.text) > 0) return IDOK;
+    if (isNotice) shownNotices.push_back(request.text);
+    const ScopeExit hasGone([&, text = request.text] {
+        if (isNotice) shownNotices.erase(std::ranges::find(shownNotices, text));
+    });
     const CKeepForegroundWindow foreground;
     if (!IsWorkerThread()) {
         if (iconId != -1) request.icon = LoadIcon(iconId);
