@@ -221,8 +221,9 @@ void ComboWidget::showPopup() {
 }
 
 bool ComboWidget::eventFilter(QObject* object, QEvent* event) {
-    const bool isKey = object == view() && event->type() == QEvent::KeyPress;
-    return (isKey && EndsLostText(static_cast<const QKeyEvent&>(*event))) ||
+    // The popup takes Return before it arrives as a key.
+    const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::ShortcutOverride;
+    return (isKey && object == view() && EndsLostText(static_cast<const QKeyEvent&>(*event))) ||
            WheelGuard::eventFilter(object, event);
 }
 
@@ -237,7 +238,8 @@ bool ComboWidget::EndsLostText(const QKeyEvent& event) {
         const bool isOneLetter = m_typed.count(m_typed.left(1), Qt::CaseInsensitive) == m_typed.size();
         return goesOn && !isOneLetter && !item.startsWith(m_typed, Qt::CaseInsensitive);
     }
-    if (event.text().isEmpty() || !event.text()[0].isPrint()) return false;
+    const bool isLetter = !event.text().isEmpty() && event.text()[0].isPrint();
+    if (!isLetter || event.type() != QEvent::KeyPress) return false;
     if (!goesOn) m_typed.clear();
     m_typed += event.text();
     m_typedAt = time;

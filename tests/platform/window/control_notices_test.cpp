@@ -173,6 +173,21 @@ const std::vector<Case>& GetCases() {
          {Code(CBN_DROPDOWN), Code(CBN_SELENDOK), Code(CBN_CLOSEUP), Code(CBN_SELCHANGE)},
          With<CComboBox>([](CComboBox& list) { list.ShowDropDown(), list.ShowDropDown(false); }),
          {Code(CBN_DROPDOWN), Code(CBN_CLOSEUP)}},
+        // One that a barcode reader reads begins none.
+        {"NameReadIntoAnOpenDropDownList",
+         "ComboBox",
+         CBS_DROPDOWNLIST,
+         With<CComboBox>([](CComboBox& list) { addRows(list), list.SetCurSel(0); }),
+         [](QWidget& widget) {
+             auto& list = static_cast<QComboBox&>(widget);
+             list.showPopup();
+             QTest::keyClicks(list.view(), "Theo Vogt");
+             QTest::keyClick(list.view(), Qt::Key_Return);
+             EXPECT_EQ(list.currentIndex(), 0);
+         },
+         {Code(CBN_DROPDOWN)},
+         nullptr,
+         {}},
         {"ComboBoxTypedInto",
          "ComboBox",
          CBS_DROPDOWN,
