@@ -97,6 +97,13 @@ struct AcceptedText {
 };
 std::optional<AcceptedText> s_acceptedText;
 
+// The last Tab has taken the keyboard from there.
+struct FieldBeforeTab {
+    HWND field;
+    std::uint32_t time;
+};
+std::optional<FieldBeforeTab> s_leftByTab;
+
 template <class Record>
 class Nested {
 public:
@@ -457,10 +464,30 @@ EventTranslator::HandlingInput::~HandlingInput() {
     s_handlesInput = m_handledInput;
 }
 
+// What was typed while the program was busy has waited with the field of that time.
+static void FollowTab(InputEvent& input) {
+    MSG& message = input.message;
+    const CWnd* const focus = CWnd::GetFocus();
+    NativeWindow* const field = focus ? NativeWindow::Find(focus->m_hWnd) : nullptr;
+    const NativeWindow* const former = NativeWindow::Find(message.hwnd);
+    const bool isAfterTab =
+        s_leftByTab && s_leftByTab->field == message.hwnd && message.time <= s_leftByTab->time;
+    if (!isAfterTab || !IsKeyMessage(message.message) || !field || !former ||
+        TopLevelOf(*field) != TopLevelOf(*former))
+        return;
+    message.hwnd = field->m_handle;
+    input.receiver = InnerWidget(*field);
+}
+
 void EventTranslator::Deliver(const InputEvent& input) {
-    const MomentOfMessage moment(input);
     InputEvent translated = input;
+    FollowTab(translated);
+    const MomentOfMessage moment(translated);
+    const HWND field = translated.message.hwnd;
+    const bool isTab = translated.message.message == WM_KEYDOWN && translated.message.wParam == VK_TAB;
     if (!PreTranslate(translated.message)) Dispatch(translated);
+    const CWnd* const focus = isTab ? CWnd::GetFocus() : nullptr;
+    if (focus && focus->m_hWnd != field) s_leftByTab = {input.message.hwnd, GetTickCount()};
 }
 
 LRESULT EventTranslator::Dispatch(const InputEvent& input) {

@@ -24,6 +24,7 @@
 #include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/resources/resources.h"
+#include "tests/platform/window/event_loop.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -156,6 +157,21 @@ TEST_F(DialogTest, TabVisitsWhatCanBeUsed) {
     EXPECT_THAT(visited, ElementsAre(11, 21, 30, 1, 2, 10));
     PressKey(Qt::Key_Backtab, Qt::ShiftModifier);
     EXPECT_EQ(FocusedId(), 2u);
+}
+
+TEST_F(DialogTest, WhatIsTypedDuringBusyWorkGoesToTheFieldsInTurn) {
+    QTimer::singleShot(0, [] {
+        QTest::keyClicks(QApplication::focusWidget(), "Anna");
+        PressKey(Qt::Key_Tab);
+        QTest::keyClicks(QApplication::focusWidget(), "27");
+    });
+    MSG waiting;
+    while (!PeekMessage(waiting, nullptr, WM_KEYDOWN, WM_KEYDOWN, Peek::Leave)) {
+    }
+    RunUntil([&] { return FocusedId() == 11u; });
+    RunPending();
+    EXPECT_EQ(m_dialog.GetDlgItemText(10), "Anna");
+    EXPECT_EQ(m_dialog.GetDlgItemText(11), "27");
 }
 
 TEST_F(DialogTest, ArrowsChooseAmongRadioButtons) {
