@@ -1888,6 +1888,28 @@ TEST_F(BrowserJourney, AMemoryCardOpensItsNewestFolder) {
     });
 }
 
+// The next customer's name may be typed in the midst of the film.
+TEST_F(BrowserJourney, AllFramesOfAFilmGetTheNameOfItsStart) {
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&](SimulatedDevices& devices) { scanner = &devices.Attach<CSimulatedScanner>(); });
+    Run([&](User& user) {
+        GetApp()->GetPreferences()->SetQvxDPIResize(12);
+        user.Choose("Window > Thumbnails");
+        CWnd& field = user.Control(Browser(), kNameField);
+        user.Enter(field, "Ott");
+        user.Choose("Scan Qvx");
+        user.Click(user.Control(user.WaitForWindow("Scan Qvx"), "Scan"));
+        user.WaitUntil([&] { return scanner->IsScanning(); });
+        user.Do([&] {
+            QTest::mouseClick(NativeWindow::WidgetOf(&field), Qt::LeftButton);
+            QTest::keyClicks(NativeWindow::WidgetOf(&field), "Fuchs");
+        });
+        user.WaitUntilIdle();
+        EXPECT_GT(Listed().size(), 1U);
+        EXPECT_THAT(Listed(), testing::Each(HasSubstr("Ott 0")));
+    });
+}
+
 TEST_F(BrowserJourney, AFolderThatIsRenamedLeavesTheNextPicturesToNoOtherJob) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("monday", {"one"}));

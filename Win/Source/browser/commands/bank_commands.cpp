@@ -9,13 +9,13 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/browser/window/icon_window.h"
+#include "Win/Source/browser/window/name_hold.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
-#include "common/scope_exit.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -79,11 +79,7 @@ bool CThumbnailHandlerPC::Transfer(const TransferOptions& options, CWnd* parent)
     try {
         const CWaitCursor wait;
         CProgressPC progress(-1, ForwardBatchScanPosition, parent);
-        CIconWindow* const names = GetApp()->GetBrowserWindow();
-        if (names) names->HoldName();
-        const ScopeExit release([names] {
-            if (names) names->ReleaseName();
-        });
+        const CNameHold name;
         transferred = TransferFromImageBank(options, progress);
         progress.End();
     } catch (...) {

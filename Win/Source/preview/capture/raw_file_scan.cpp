@@ -14,6 +14,7 @@
 #include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/window/icon_window.h"
+#include "Win/Source/browser/window/name_hold.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
@@ -175,6 +176,7 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
         m_pPreview->ClearPictures(true);
     }
     if (!m_pThumbnailHandler->GetCurrentFolder().IsEqual(folder)) m_pThumbnailHandler->ShowFolder(folder);
+    const CNameHold name;
     RequirePlaceForRawFiles(m_pThumbnailHandler->GetNewImageFileSpec());
     // A run that ends with the program goes on with the same choices, and in the same folder.
     if (const CIconWindow* browser = GetApp()->GetBrowserWindow()) browser->NoteState();
