@@ -268,7 +268,10 @@ void CBatchRun::Scan(CBatchEntry& entry) try {
 
     entry.CopySettingsTo(*GetImageData());
     const SaveResult result = m_form.ScanBatchItem(entry.GetPath());
-    if (IsSaved(result))
+    // Its disk may have gone since, and the file lies in the empty folder under it.
+    if (IsSaved(result) && !entry.HasFolder())
+        entry.SetFailed(GetLocalizedString("The folder does not exist", 62022));
+    else if (IsSaved(result))
         entry.SetState(BatchState::Done);
     else if (result == SaveResult::kCancelled)
         BreakOff(entry);

@@ -450,6 +450,16 @@ TEST_F(BatchJourney, NoScanGoesIntoTheEmptyFolderUnderADiskThatIsGone) {
         std::filesystem::create_directory_symlink(disk, folder);
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
+        // It goes again while the frame's preview is made.
+        Add(user, "disk/last.tif");
+        Preferences().SetPreviewBatch(true);
+        Push(user, OpenBatch(user), "Scan");
+        user.WaitUntil([&] { return m_scanner->IsScanning(); });
+        std::filesystem::remove(folder);
+        std::filesystem::create_directory(folder);
+        WaitForPicture(user);
+        EXPECT_EQ(States(user).back(), "The folder does not exist");
+        user.ExpectBox("discard the list?", IDYES);
     });
     std::filesystem::remove_all(disk);
 }

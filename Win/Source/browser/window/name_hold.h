@@ -1,5 +1,5 @@
-// While work takes its names from the field for new pictures, nobody can type the next one there: each file would
-// get what stands there at that moment, and the rest of a text would be lost.
+// While work takes its names from the field for new pictures, nobody can type the next one there: each file
+// would get what stands there at that moment, and the rest of a text would be lost.
 #pragma once
 
 #include "Win/Source/browser/window/icon_window.h"
