@@ -441,7 +441,7 @@ TEST_F(FormControls, NeitherASaveNorAClickTakesAStepFromUndoOrRedo) {
         // Where there is no crop, also with a hand that isn't still.
         const CPoint middle = ToView({0.5, 0.5});
         user.Click(View(), middle);
-        user.Drag(View(), middle, middle + CPoint(3, 2));
+        user.Drag(View(), middle, middle + CPoint(14, 10));
         WaitForPicture(user);
         EXPECT_FALSE(user.CanChoose("Edit > Undo"));
         EXPECT_EQ(after("Edit > Redo"), 0);

@@ -40,10 +40,11 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     tracker.SetConstraints(handle, aspect, GetImageDescription()->GetZoom());
     const bool changed = tracker.Track(point, isNew, handle);
 
-    // Who only wants the window doesn't want to lose the crop, also with a hand that isn't still.
+    // Who only wants the window doesn't want to lose the crop, also with a hand that isn't still. A new one
+    // of that size would hardly be seen, and the next pictures would take it.
+    const int smallest = isNew ? 2 * tracker.GetMinimumSize() : tracker.GetMinimumSize();
     const CSize drawn = tracker.GetRect().Size();
-    const bool isClick =
-        isNew && std::max(std::abs(drawn.cx), std::abs(drawn.cy)) <= tracker.GetMinimumSize();
+    const bool isClick = isNew && std::max(std::abs(drawn.cx), std::abs(drawn.cy)) <= smallest;
     if (tracker.WasCancelled() || (isClick && HasBroughtUpWindow(press))) {
         tracker.ClearConstraints();
         GetImageDescription()->TakeOver(original);
@@ -63,7 +64,7 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     const CSize size = tracker.GetRect().Size();
     // The longer side of a locked crop never gets as small as the shorter one.
     const auto [shorter, longer] = std::minmax({size.cx, size.cy});
-    if ((aspect > 0 ? shorter : longer) <= tracker.GetMinimumSize()) {
+    if ((aspect > 0 ? shorter : longer) <= smallest) {
         tracker.Clear();
         // A click of a hand that isn't still has made a tiny crop.
         if (!hadCrop) GetImageDescription()->TakeOver(before);
