@@ -228,15 +228,17 @@ bool ComboWidget::eventFilter(QObject* object, QEvent* event) {
 }
 
 // Letters go to the item that begins with them. A barcode reader's text begins none, and its Return chooses
-// none.
+// none. A number may begin one by chance, but nobody is as fast.
 bool ComboWidget::EndsLostText(const QKeyEvent& event) {
     constexpr std::uint64_t longestPause = 1000;
+    constexpr std::uint64_t pauseOfReader = 60;
     const std::uint64_t time = GetTickCount64();
     const bool goesOn = time - m_typedAt < longestPause;
+    const bool isReader = time - m_typedAt < pauseOfReader;
     if (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) {
         const QString item = view()->currentIndex().data().toString();
         const bool isOneLetter = m_typed.count(m_typed.left(1), Qt::CaseInsensitive) == m_typed.size();
-        return goesOn && !isOneLetter && !item.startsWith(m_typed, Qt::CaseInsensitive);
+        return isReader || (goesOn && !isOneLetter && !item.startsWith(m_typed, Qt::CaseInsensitive));
     }
     const bool isLetter = !event.text().isEmpty() && event.text()[0].isPrint();
     if (!isLetter || event.type() != QEvent::KeyPress) return false;

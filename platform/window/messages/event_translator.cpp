@@ -22,7 +22,9 @@
 #include "common/scoped_value.h"
 #include "platform/base/path.h"
 #include "platform/window/application.h"
+#include "platform/window/controls/native_control.h"
 #include "platform/window/desktop.h"
+#include "platform/window/dialogs/dialog_keys.h"
 #include "platform/window/messages/virtual_keys.h"
 #include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
@@ -101,6 +103,7 @@ std::optional<AcceptedText> s_acceptedText;
 struct FieldBeforeTab {
     HWND field;
     std::uint32_t time;
+    HWND next;
 };
 std::optional<FieldBeforeTab> s_leftByTab;
 
@@ -467,8 +470,7 @@ EventTranslator::HandlingInput::~HandlingInput() {
 // What was typed while the program was busy has waited with the field of that time.
 static void FollowTab(InputEvent& input) {
     MSG& message = input.message;
-    const CWnd* const focus = CWnd::GetFocus();
-    NativeWindow* const field = focus ? NativeWindow::Find(focus->m_hWnd) : nullptr;
+    NativeWindow* const field = NativeWindow::Find(s_leftByTab ? s_leftByTab->next : nullptr);
     const NativeWindow* const former = NativeWindow::Find(message.hwnd);
     const bool isAfterTab =
         s_leftByTab && s_leftByTab->field == message.hwnd && message.time <= s_leftByTab->time;
@@ -479,15 +481,33 @@ static void FollowTab(InputEvent& input) {
     input.receiver = InnerWidget(*field);
 }
 
+// Somebody has clicked into another field since, and the keyboard stays there.
+static CWnd* FindNextAfterTab(const MSG& tab) {
+    CWnd* const field = CWnd::FromHandle(tab.hwnd);
+    const CWnd* const focus = CWnd::GetFocus();
+    CWnd* const dialog = field ? field->GetTopLevelParent() : nullptr;
+    if (!focus || !dialog || focus == field || focus->GetTopLevelParent() != dialog) return nullptr;
+    const std::vector<CWnd*> stops = GetTabStops(*dialog);
+    const auto place = std::ranges::find(stops, field);
+    if (place == stops.end()) return nullptr;
+    const std::size_t step = IsKeyDown(VK_SHIFT) ? stops.size() - 1 : 1;
+    return stops[(static_cast<std::size_t>(place - stops.begin()) + step) % stops.size()];
+}
+
 void EventTranslator::Deliver(const InputEvent& input) {
     InputEvent translated = input;
     FollowTab(translated);
     const MomentOfMessage moment(translated);
     const HWND field = translated.message.hwnd;
     const bool isTab = translated.message.message == WM_KEYDOWN && translated.message.wParam == VK_TAB;
+    if (CWnd* const next = isTab ? FindNextAfterTab(translated.message) : nullptr) {
+        SelectWholeText(*next);
+        s_leftByTab = {input.message.hwnd, GetTickCount(), next->m_hWnd};
+        return;
+    }
     if (!PreTranslate(translated.message)) Dispatch(translated);
     const CWnd* const focus = isTab ? CWnd::GetFocus() : nullptr;
-    if (focus && focus->m_hWnd != field) s_leftByTab = {input.message.hwnd, GetTickCount()};
+    if (focus && focus->m_hWnd != field) s_leftByTab = {input.message.hwnd, GetTickCount(), focus->m_hWnd};
 }
 
 LRESULT EventTranslator::Dispatch(const InputEvent& input) {

@@ -181,9 +181,11 @@ const std::vector<Case>& GetCases() {
          [](QWidget& widget) {
              auto& list = static_cast<QComboBox&>(widget);
              list.showPopup();
-             QTest::keyClicks(list.view(), "Theo Vogt");
-             QTest::keyClick(list.view(), Qt::Key_Return);
-             EXPECT_EQ(list.currentIndex(), 0);
+             for (const char* text : {"Theo Vogt", "tw"}) {
+                 QTest::keyClicks(list.view(), text);
+                 QTest::keyClick(list.view(), Qt::Key_Return);
+                 EXPECT_EQ(list.currentIndex(), 0) << text;
+             }
          },
          {Code(CBN_DROPDOWN)},
          nullptr,

@@ -174,6 +174,24 @@ TEST_F(DialogTest, WhatIsTypedDuringBusyWorkGoesToTheFieldsInTurn) {
     EXPECT_EQ(m_dialog.GetDlgItemText(11), "27");
 }
 
+TEST_F(DialogTest, ATabDuringBusyWorkIsNoneOfTheFieldThatIsClickedAfterIt) {
+    m_dialog.SetDlgItemText(10, "");
+    QTimer::singleShot(0, [&] {
+        QTest::keyClicks(QApplication::focusWidget(), "Mia");
+        PressKey(Qt::Key_Tab);
+        QTest::keyClicks(QApplication::focusWidget(), "31");
+        // As a click into a field does at once.
+        m_dialog.GetDlgItem(30)->SetFocus();
+    });
+    MSG waiting;
+    while (!PeekMessage(waiting, nullptr, WM_KEYDOWN, WM_KEYDOWN, Peek::Leave)) {
+    }
+    RunUntil([&] { return m_dialog.GetDlgItemText(11) == "31"; });
+    RunPending();
+    EXPECT_EQ(m_dialog.GetDlgItemText(10), "Mia");
+    EXPECT_EQ(FocusedId(), 30u);
+}
+
 TEST_F(DialogTest, ArrowsChooseAmongRadioButtons) {
     m_dialog.GetDlgItem(21)->SetFocus();
     PressKey(Qt::Key_Right);
