@@ -25,6 +25,7 @@
 #include "platform/window/controls/spin_button.h"
 #include "platform/window/controls/tab_control.h"
 #include "platform/window/native/native_window.h"
+#include "tests/support/test_clock.h"
 
 namespace {
 
@@ -181,6 +182,7 @@ const std::vector<Case>& GetCases() {
          [](QWidget& widget) {
              auto& list = static_cast<QComboBox&>(widget);
              list.showPopup();
+             const TestClock clock;
              for (const char* text : {"Theo Vogt", "tw"}) {
                  QTest::keyClicks(list.view(), text);
                  QTest::keyClick(list.view(), Qt::Key_Return);

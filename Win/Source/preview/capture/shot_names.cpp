@@ -14,8 +14,8 @@ constexpr std::uint64_t kPauseAfterName = 1500;
 constexpr std::uint64_t kLongestStep = 400;
 // What was typed while the program waited for the back arrives within it.
 constexpr std::uint64_t kLateKeys = 3000;
-// The back is asked at each name that comes, and more often, unless it doesn't answer.
-constexpr std::uint64_t kLongestBetweenLooks = 3000;
+// The back is asked right after each name that comes, unless it doesn't answer.
+constexpr std::uint64_t kLongestUntilLook = 2000;
 
 std::u32string Decode(const std::string& text) {
     std::u32string letters;
@@ -50,7 +50,8 @@ void CShotNames::Look(const CaptureDestination& now, std::int32_t waiting) {
     }
     m_atLook.destination.folder = now.folder;
     const std::uint64_t time = GetTickCount64();
-    m_atLook.isUnseen = m_getEndOfSilence() > m_lookTime || time - m_lookTime > kLongestBetweenLooks;
+    const bool isAskedLate = m_atLook.hasOtherName && time - m_changeTime > kLongestUntilLook;
+    m_atLook.isUnseen = m_getEndOfSilence() > m_lookTime || isAskedLate;
     m_lookTime = time;
     while (CountShots() < waiting)
         m_shots.push_back(m_atLook);
@@ -65,6 +66,7 @@ void CShotNames::Follow(const CaptureDestination& now) {
     if (isOtherName) {
         const bool wasWhole = WasWhole(now.name);
         if (wasWhole) m_formerName = m_now->name;
+        if (!m_atLook.hasOtherName) m_changeTime = time;
         const bool isLate = time - m_getEndOfSilence() < kLateKeys;
         const auto settle = [&](Shot& shot) {
             shot.hasOtherName |= wasWhole && (isLate || &shot == &m_atLook);

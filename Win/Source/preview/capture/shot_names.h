@@ -53,6 +53,8 @@ private:
     // What one would have got when the back was last asked.
     Shot m_atLook;
     std::uint64_t m_lookTime = 0;
+    // Of the first other name since then.
+    std::uint64_t m_changeTime = 0;
     std::optional<CaptureDestination> m_now;
     std::uint64_t m_time = 0;
     // Since the last letter.

@@ -182,9 +182,9 @@ TEST(ShotNames, AreInDoubtWhenAnotherOneCameWhileTheBackWasSilent) {
         names.Follow({{}, "Rosa"});
         EXPECT_FALSE(names.IsFirstInDoubt());
         names.RemoveFirst();
-        // The back may also be silent while the program goes on.
+        // The back may also be silent while the program goes on. A long transfer before the name is none.
         names.Look({{}, "Rosa"}, 0);
-        clock.Advance(1000);
+        clock.Advance(9000);
         names.Follow({{}, "Tim"});
         clock.Advance(wasSilent ? 3000 : 1000);
         names.Look({{}, "Tim"}, 1);
