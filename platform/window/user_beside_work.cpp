@@ -49,6 +49,13 @@ void ReturnKeyboardTo(const CWnd& field) {
     });
 }
 
+void GiveLostReading(const CString& text) {
+    for (const HWND handle : s_fields) {
+        const CWnd* const field = CWnd::FromHandlePermanent(handle);
+        if (field && field->IsWindowVisible()) return field->GetParent()->OnLostReading(text);
+    }
+}
+
 bool ReturnKeyboard() {
     const auto start = GetStartOfClick();
     return start && ReturnKeyboard(*start);

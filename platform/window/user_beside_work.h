@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "platform/base/string.h"
 #include "platform/window/messages/message.h"
 
 // Delivers what waits for a window and its children, shortcuts included. What is for others waits, or is
@@ -15,8 +16,10 @@ void LetUserTypeAlways(const CWnd& field, bool always = true);
 
 // For a field whose text is typed between other things: who goes from there to a list, or to a button that
 // calls ReturnKeyboard, has the keyboard there again, with all selected. Otherwise the next text would be
-// lost.
+// lost. What a barcode reader sends while no field has the keyboard is for this one, too: its parent gets it
+// with OnLostReading.
 void ReturnKeyboardTo(const CWnd& field);
+void GiveLostReading(const CString& text);
 // For the handler of a click, which may have brought another window to the front. Returns whether such a
 // field has the keyboard again.
 bool ReturnKeyboard();

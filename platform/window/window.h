@@ -271,6 +271,9 @@ public:
     // The same for a key. True when it was noted; else it is looked for among the shortcuts of the main
     // window.
     virtual bool OnRefusedKey(const CWnd& /*focus*/, UINT /*key*/) { return false; }
+    // Sent by a barcode reader while no field had the keyboard; see ReturnKeyboardTo. The program may be at
+    // work.
+    virtual void OnLostReading(const CString& /*text*/) {}
 
 protected:
     // The default handling of the message at hand, with the values it came with. Each function below does it.

@@ -733,6 +733,7 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
             if (event->type() != QEvent::KeyPress) return true;
             const bool endsText = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
             s_lastPress = {GetTickCount64(), !endsText};
+            m_reading.FindField();
             HandOver(KeyMessage(field->m_handle, *event), InnerWidget(*field), event);
             return true;
         }
@@ -1001,6 +1002,9 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
         MessageQueue::Get().FinishEarlierInput();
         if (!guarded) return true;
     }
+    if (!s_passing && receiver->isWindowType() && event->type() == QEvent::KeyPress)
+        if (const auto text = m_reading.Follow(static_cast<const QKeyEvent&>(*event)))
+            GiveLostReading(FromQString(*text));
     if (!receiver->isWidgetType()) return false;
     auto* widget = static_cast<QWidget*>(receiver);
     if (s_passing && s_passing->event->type() == QEvent::KeyPress &&

@@ -5,6 +5,7 @@
 
 #include <QObject>
 
+#include "platform/window/messages/lost_reading.h"
 #include "platform/window/messages/message_queue.h"
 
 class NativeWindow;
@@ -85,6 +86,7 @@ private:
     std::deque<Composed> m_composed;
     // To a field of one of Qt's own dialogs.
     bool m_isGivingToQt = false;
+    LostReading m_reading;
 
     // A key that PreTranslateMessage saw before Qt looked for its shortcuts.
     struct EarlyKey {

@@ -884,6 +884,44 @@ TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
     });
 }
 
+TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
+    PhotographClass([&](User& user) {
+        const CWnd& name = SelectName(user, "Anna");
+        const auto read = [&](const char* text, int pause = 0) {
+            user.Do([&] {
+                for (const char letter : text + std::string("\r")) {
+                    std::this_thread::sleep_for(std::chrono::milliseconds(pause));
+                    letter == '\r' ? QTest::keyClick(QGuiApplication::focusWindow(), Qt::Key_Return)
+                                   : QTest::keyClick(QGuiApplication::focusWindow(), letter);
+                }
+            });
+            user.WaitUntilIdle();
+            return name.GetWindowText();
+        };
+        user.Do([&] { user.Control(Form(), kRotateClockwise).SetFocus(); });
+        EXPECT_EQ(read("Paul Ott"), "Paul Ott");
+        // Somebody who types.
+        EXPECT_EQ(read("sa", 70), "Paul Ott");
+        user.Click(*Browser().GetIconViewer());
+        EXPECT_EQ(read("17"), "17");
+        user.Choose("Edit > Preferences");
+        CWnd& dialog = *CWnd::GetActiveWindow();
+        user.Do([&] { user.Control(dialog, IDCANCEL).SetFocus(); });
+        EXPECT_EQ(read("Rosa"), "Rosa");
+        user.Click(user.Control(dialog, IDCANCEL));
+        user.Click(user.Control(Browser(), kNameField));
+        EXPECT_EQ(read("Lea"), "Lea");
+        Press(user, kCaptureButton);
+        user.Do([&] { user.Control(Form(), kRotateClockwise).SetFocus(); });
+        EXPECT_EQ(read("Nino"), "Nino");
+        Press(user, kCaptureButton);
+        EXPECT_THAT(Listed(), testing::UnorderedElementsAre("Lea 001", "Nino 001"));
+        // Another field keeps what it gets.
+        user.Click(user.Control(Browser(), kSearch));
+        EXPECT_EQ(read("Emre"), "Nino");
+    });
+}
+
 TEST_F(ClassPhotos, ANameArrivesRightAfterARefusedClickOnCapture) {
     PhotographClass([&](User& user) {
         SelectName(user, "Lea");

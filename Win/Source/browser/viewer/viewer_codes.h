@@ -25,6 +25,7 @@ constexpr UINT kMessageSortChanged = 30315;
 constexpr UINT kMessageUpdateContextMenu = 30330;
 // The window posts this to itself.
 constexpr UINT kMessageSearch = 30335;
+constexpr UINT kMessageNameRead = 30334;
 constexpr UINT kMessageAskForFolder = 30336;
 // Sent to the window after a shot.
 constexpr UINT kMessageLateLocation = 30337;

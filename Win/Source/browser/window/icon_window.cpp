@@ -128,6 +128,7 @@ const MessageMap& CIconWindow::GetMessageMap() const {
             On::Update(ID_EDIT_SELECT_ALL, &Self::OnUpdateSelectAll),
             On::Message(kMessageSortChanged, &Self::OnSortChanged),
             On::Message(kMessageSearch, &Self::OnSearch),
+            On::Message(kMessageNameRead, &Self::OnNameRead),
             On::Message(kMessageAskForFolder, &Self::OnFolderWanted),
             On::Message(kMessageLateLocation, &Self::OnLateLocation),
             On::Notify(UDM_TOOLTIP_DISPLAY, 0, &Self::OnToolTipDisplay),
@@ -375,6 +376,20 @@ void CIconWindow::OnNameEntered() {
 
 void CIconWindow::OnNameTyped() {
     if (GetPreviewWindow()) GetPreviewWindow()->FollowNextName();
+}
+
+void CIconWindow::OnLostReading(const CString& text) {
+    if (m_nameHolds > 0) return;
+    m_readName = text;
+    PostMessage(kMessageNameRead);
+}
+
+void CIconWindow::OnNameRead() {
+    m_nameEdit.SetSel(0, -1);
+    m_nameEdit.ReplaceSel(m_readName);
+    OnNameTyped();
+    OnNameEntered();
+    m_nameEdit.SelectForNext();
 }
 
 // A click on a picture leaves the field first. It is meant for the list that the user still sees.

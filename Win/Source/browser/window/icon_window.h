@@ -118,6 +118,7 @@ protected:
     void OnEnable(bool enable) override;
     void OnRefusedClick(const CWnd& clicked, UINT flags, CPoint point) override;
     bool OnRefusedKey(const CWnd& focus, UINT key) override;
+    void OnLostReading(const CString& text) override;
     CBrush* OnCtlColor(CDC* dc, CWnd* control, UINT kind) override;
     void OnInitMenuPopup(CMenu* popup, UINT index, bool systemMenu) override;
 
@@ -135,6 +136,7 @@ private:
     void OnApprovalSort();
     void OnNameEntered();
     void OnNameTyped();
+    void OnNameRead();
     // The field gets the last name that counted. False when that is the same.
     bool GiveUpTypedName();
     void OnSearch();
@@ -201,6 +203,7 @@ private:
     CThemeComboBox m_sizeCombo;
     CEditIconWindow m_nameEdit;
     int m_nameHolds = 0;
+    CString m_readName;
     CEditIconWindow m_searchEdit;
     CPPToolTip m_editTip;
     CPPIconViewerToolTip m_iconTip;
