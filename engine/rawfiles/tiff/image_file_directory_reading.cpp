@@ -224,9 +224,10 @@ bool CImageFileDirectory::ParseStrips(TreeReading& reading) {
         m_Strips[i].offset = values[i];
     }
 
+    // Grey pictures may leave it out.
     const CTag* const samples = FindTag(kTagSamplesPerPixel);
-    if (!IsSingle(samples, kTiffShort)) return false;
-    m_nSamplesPerPixel = static_cast<std::uint16_t>(samples->GetValue());
+    if (samples && !IsSingle(samples, kTiffShort)) return false;
+    m_nSamplesPerPixel = samples ? static_cast<std::uint16_t>(samples->GetValue()) : 1;
     if (m_nSamplesPerPixel != 1 && m_nSamplesPerPixel != 3 && m_nSamplesPerPixel != 4) return false;
     // Rows that hold one colour after the other would come out as a wrong picture.
     constexpr std::uint32_t separatePlanes = 2;

@@ -891,17 +891,27 @@ TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
             user.Do([&] {
                 for (const char letter : text + std::string("\r")) {
                     std::this_thread::sleep_for(std::chrono::milliseconds(pause));
-                    letter == '\r' ? QTest::keyClick(QGuiApplication::focusWindow(), Qt::Key_Return)
-                                   : QTest::keyClick(QGuiApplication::focusWindow(), letter);
+                    QWindow* const window = QGuiApplication::focusWindow();
+                    if (letter == '\'') {
+                        QTest::sendKeyEvent(QTest::Click, window, Qt::Key_Dead_Acute, QString(), {});
+                    } else if (letter == '\r') {
+                        QTest::keyClick(window, Qt::Key_Return);
+                    } else {
+                        QTest::keyClick(window, letter);
+                    }
                 }
             });
             user.WaitUntilIdle();
             return name.GetWindowText();
         };
         user.Do([&] { user.Control(Form(), kRotateClockwise).SetFocus(); });
-        EXPECT_EQ(read("Paul Ott"), "Paul Ott");
+        EXPECT_EQ(read("Ren'e Ott"), "René Ott");
         // Somebody who types.
-        EXPECT_EQ(read("sa", 70), "Paul Ott");
+        EXPECT_EQ(read("sa", 70), "René Ott");
+        // The end of a shot gives the field the keyboard.
+        user.Do([&] { QTest::keyClick(QGuiApplication::focusWindow(), 'M'); });
+        user.Do([&] { user.Control(Browser(), kNameField).SetFocus(); });
+        EXPECT_EQ(read("ia"), "Mia");
         user.Click(*Browser().GetIconViewer());
         EXPECT_EQ(read("17"), "17");
         user.Choose("Edit > Preferences");
@@ -912,6 +922,11 @@ TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
         user.Click(user.Control(Browser(), kNameField));
         EXPECT_EQ(read("Lea"), "Lea");
         Press(user, kCaptureButton);
+        // Somebody has typed a name and no Return.
+        SelectName(user, "Max");
+        user.WaitUntil([end = GetTickCount64() + 1600] { return GetTickCount64() > end; });
+        user.Press(VK_END);
+        EXPECT_EQ(read("Ada"), "Ada");
         user.Do([&] { user.Control(Form(), kRotateClockwise).SetFocus(); });
         EXPECT_EQ(read("Nino"), "Nino");
         Press(user, kCaptureButton);

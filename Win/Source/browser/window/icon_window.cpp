@@ -46,6 +46,8 @@ constexpr std::int32_t kFirstSizeName = 47033;
 constexpr int kSortByName = 1;
 constexpr std::uint16_t kCropFramesIcon = 245;
 constexpr COLORREF kWarningRed = RGB(255, 96, 84);
+// Nobody types as fast.
+constexpr std::uint32_t kLongestPauseOfReader = 50;
 
 }  // namespace
 
@@ -78,8 +80,11 @@ void CEditIconWindow::SelectForNext() {
 
 bool CEditIconWindow::PreTranslateMessage(MSG* message) {
     constexpr UINT movingKeys[] = {VK_LEFT, VK_RIGHT, VK_HOME, VK_END, VK_BACK, VK_DELETE};
-    if (message->message == WM_KEYDOWN && std::ranges::count(movingKeys, message->wParam) > 0)
-        m_isOver = false;
+    if (message->message == WM_KEYDOWN) {
+        if (std::ranges::count(movingKeys, message->wParam) > 0) m_isOver = false;
+        const bool isQuick = message->time - std::exchange(m_keyTime, message->time) <= kLongestPauseOfReader;
+        if (!isQuick) m_beforeReading = GetWindowText();
+    }
     return CWordsEdit::PreTranslateMessage(message);
 }
 
@@ -87,6 +92,13 @@ void CEditIconWindow::OnChar(UINT character, UINT repeatCount, UINT flags) {
     if (character >= VK_SPACE && std::exchange(m_isOver, false)) SetSel(0, -1);
     m_isWholeByClick = m_isUntouched = false;
     CWordsEdit::OnChar(character, repeatCount, flags);
+}
+
+void CEditIconWindow::EndReading(const CString& nameOfLast) {
+    const CString text = GetWindowText();
+    const int added = text.GetLength() - nameOfLast.GetLength();
+    if (added > 1 && m_beforeReading == nameOfLast && text.Left(nameOfLast.GetLength()) == nameOfLast)
+        SetWindowText(text.Right(added));
 }
 
 bool CEditIconWindow::IsWholeSelected() const {
@@ -387,6 +399,15 @@ void CIconWindow::OnLostReading(const CString& text) {
 void CIconWindow::OnNameRead() {
     m_nameEdit.SetSel(0, -1);
     m_nameEdit.ReplaceSel(m_readName);
+    FinishName();
+}
+
+void CIconWindow::EnterName() {
+    if (GetPreviewWindow()) m_nameEdit.EndReading(GetPreviewWindow()->GetFormerName());
+    FinishName();
+}
+
+void CIconWindow::FinishName() {
     OnNameTyped();
     OnNameEntered();
     m_nameEdit.SelectForNext();

@@ -27,6 +27,8 @@ public:
     // The next text takes the place of this one, also when the selection has been lost by then. Not so once
     // the user has moved the caret.
     void SelectForNext();
+    // What a barcode reader has just read is a whole name, and no end of the one that the last pictures have.
+    void EndReading(const CString& nameOfLast);
     bool PreTranslateMessage(MSG* message) override;
 
 protected:
@@ -54,6 +56,8 @@ private:
     bool m_isUntouched = true;
     bool m_isClickedInto = false;
     bool m_isWholeByClick = false;
+    std::uint32_t m_keyTime = 0;
+    CString m_beforeReading;
 };
 
 // Nobody looks for the day's pictures elsewhere unasked.
@@ -137,6 +141,8 @@ private:
     void OnNameEntered();
     void OnNameTyped();
     void OnNameRead();
+    void EnterName();
+    void FinishName();
     // The field gets the last name that counted. False when that is the same.
     bool GiveUpTypedName();
     void OnSearch();

@@ -105,8 +105,7 @@ bool CIconWindow::HandleNavigationKey(MSG& message) {
     }
     if (IsFocusWindow(&m_nameEdit)) {
         // The next name takes its place, whether it is typed or comes from a barcode reader.
-        OnNameEntered();
-        m_nameEdit.SelectForNext();
+        EnterName();
         return true;
     }
     if (!GetFocus() || !IsEnterAsTabControl(GetFocus()->GetDlgCtrlID())) return true;

@@ -463,6 +463,7 @@ TEST(ForeignTiffTest, ReadsWhatItCanShow) {
          FileBuilder().Set({259, 3, 1, 7 << 16}).Set({256, 4, 1, 70000}), false},
         {"samples of different size", FileBuilder().Set({258, 3, 3, 200}), false},
         {"no photometric value", FileBuilder().Remove(262), false},
+        {"grey without a number of samples", FileBuilder().Remove(277), true},
         {"two samples for each pixel", FileBuilder().Set({277, 3, 1, 2 << 16}), false},
         {"two strips without a row count",
          FileBuilder().Set({273, 3, 2, 300 << 16 | 304}).Set({279, 3, 2, 4 << 16 | 4}), false},
