@@ -1002,7 +1002,7 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
         MessageQueue::Get().FinishEarlierInput();
         if (!guarded) return true;
     }
-    if (!s_passing && receiver->isWindowType() && event->type() == QEvent::KeyPress)
+    if (receiver->isWindowType() && event->type() == QEvent::KeyPress)
         if (const auto text = m_reading.Follow(static_cast<const QKeyEvent&>(*event)))
             GiveLostReading(FromQString(*text));
     if (!receiver->isWidgetType()) return false;

@@ -914,11 +914,6 @@ TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
         EXPECT_EQ(read("ia"), "Mia");
         user.Click(*Browser().GetIconViewer());
         EXPECT_EQ(read("17"), "17");
-        user.Choose("Edit > Preferences");
-        CWnd& dialog = *CWnd::GetActiveWindow();
-        user.Do([&] { user.Control(dialog, IDCANCEL).SetFocus(); });
-        EXPECT_EQ(read("Rosa"), "Rosa");
-        user.Click(user.Control(dialog, IDCANCEL));
         user.Click(user.Control(Browser(), kNameField));
         EXPECT_EQ(read("Lea"), "Lea");
         Press(user, kCaptureButton);
@@ -931,9 +926,14 @@ TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
         EXPECT_EQ(read("Nino"), "Nino");
         Press(user, kCaptureButton);
         EXPECT_THAT(Listed(), testing::UnorderedElementsAre("Lea 001", "Nino 001"));
+        user.Click(user.Control(Browser(), "Modify..."));
+        CWnd& dialog = user.WaitForWindow("Modify");
+        user.Do([&] { user.Control(dialog, IDCANCEL).SetFocus(); });
+        EXPECT_EQ(read("Rosa"), "Rosa");
+        user.Click(user.Control(dialog, IDCANCEL));
         // Another field keeps what it gets.
         user.Click(user.Control(Browser(), kSearch));
-        EXPECT_EQ(read("Emre"), "Nino");
+        EXPECT_EQ(read("Emre"), "Rosa");
     });
 }
 
