@@ -49,11 +49,10 @@ void ReturnKeyboardTo(const CWnd& field) {
     });
 }
 
-void GiveLostReading(const CString& text) {
-    for (const HWND handle : s_fields) {
-        const CWnd* const field = CWnd::FromHandlePermanent(handle);
-        if (field && field->IsWindowVisible()) return field->GetParent()->OnLostReading(text);
-    }
+CWnd* FindFieldForReadings() {
+    for (const HWND handle : s_fields)
+        if (CWnd* const field = CWnd::FromHandlePermanent(handle)) return field;
+    return nullptr;
 }
 
 bool ReturnKeyboard() {

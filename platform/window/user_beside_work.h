@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <optional>
 
-#include "platform/base/string.h"
 #include "platform/window/messages/message.h"
 
 // Delivers what waits for a window and its children, shortcuts included. What is for others waits, or is
@@ -16,10 +15,11 @@ void LetUserTypeAlways(const CWnd& field, bool always = true);
 
 // For a field whose text is typed between other things: who goes from there to a list, or to a button that
 // calls ReturnKeyboard, has the keyboard there again, with all selected. Otherwise the next text would be
-// lost. What a barcode reader sends while no field has the keyboard is for this one, too: its parent gets it
-// with OnLostReading.
+// lost. What a barcode reader sends while no field for words has the keyboard is for this one, too,
+// which gets it with OnLostReading.
 void ReturnKeyboardTo(const CWnd& field);
-void GiveLostReading(const CString& text);
+// Null while there is none. It may be hidden, beside live video for example.
+CWnd* FindFieldForReadings();
 // For the handler of a click, which may have brought another window to the front. Returns whether such a
 // field has the keyboard again.
 bool ReturnKeyboard();

@@ -271,8 +271,10 @@ public:
     // The same for a key. True when it was noted; else it is looked for among the shortcuts of the main
     // window.
     virtual bool OnRefusedKey(const CWnd& /*focus*/, UINT /*key*/) { return false; }
-    // Sent by a barcode reader while no field had the keyboard; see ReturnKeyboardTo. The program may be at
-    // work.
+    // What a barcode reader sends there is no number, and is taken back.
+    virtual bool IsNumberField() const { return false; }
+    // Sent by a barcode reader while no field for words had the keyboard; see ReturnKeyboardTo. The program
+    // may be at work.
     virtual void OnLostReading(const CString& /*text*/) {}
 
 protected:

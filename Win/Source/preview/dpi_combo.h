@@ -11,6 +11,7 @@ public:
     static constexpr int kAllowedBitmap = 490;
 
     using CThemeComboBox::CThemeComboBox;
+    bool IsNumberField() const override { return true; }
 };
 
 // Whether the image's active source delivers that resolution by itself.

@@ -3,6 +3,7 @@
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QContextMenuEvent>
+#include <QDialog>
 #include <QDropEvent>
 #include <QInputMethodEvent>
 #include <QLineEdit>
@@ -14,6 +15,7 @@
 #include <QTimer>
 #include <QUrl>
 #include <QWheelEvent>
+#include <QWindow>
 #include <limits>
 #include <vector>
 
@@ -807,6 +809,59 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     return true;
 }
 
+// Its end would otherwise press something, or move the keyboard on. Shortcuts are asked before the window
+// gets the key.
+bool EventTranslator::EndReading(const QObject& receiver, const QEvent& event) {
+    const bool isPress = event.type() == QEvent::KeyPress && receiver.isWindowType();
+    if (!isPress && event.type() != QEvent::ShortcutOverride) return false;
+    const auto& key = static_cast<const QKeyEvent&>(event);
+    const bool isEnd = m_reading.IsEndedBy(key) && FindFieldForReadings();
+    if (isPress && isEnd) {
+        const CString& former = m_reading.GetFormerNumber();
+        if (const HWND field = m_reading.GetNumberField())
+            HandOver({{field, WM_TAKEBACKTEXT, 0, ToParameter(former.String().c_str()), GetTickCount(), {}},
+                      nullptr,
+                      nullptr});
+        FindFieldForReadings()->OnLostReading(FromQString(m_reading.GetText()));
+    }
+    if (isPress) m_reading.Add(key);
+    return isEnd;
+}
+
+// They ask their own questions at once. In the midst of a shot the rest of it, and all that follow, would
+// wait for the answer.
+bool EventTranslator::KeepForQt(QWindow* window, QEvent* event) {
+    const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
+    const bool isButton = event->type() == QEvent::MouseButtonPress ||
+                          event->type() == QEvent::MouseButtonRelease ||
+                          event->type() == QEvent::MouseButtonDblClick;
+    if (event == m_givenToQt || (!isKey && !isButton)) return false;
+    const QWidget* const focus = QApplication::focusWidget();
+    const int key = isKey ? static_cast<const QKeyEvent&>(*event).key() : 0;
+    const bool mayAsk = isButton || key == Qt::Key_Return || key == Qt::Key_Enter ||
+                        (focus && !focus->testAttribute(Qt::WA_InputMethodEnabled));
+    if (m_keptForQt.empty() && !(mayAsk && MessageQueue::Get().IsBetweenWork())) return false;
+    const QWidget* const widget = QWidget::find(window->winId());
+    if (!qobject_cast<const QDialog*>(widget) || NativeWindow::FromWidget(widget)) return false;
+    if (m_keptForQt.empty()) GiveToQtAfterWork();
+    m_keptForQt.push_back({std::unique_ptr<QEvent>(event->clone()), window});
+    event->accept();
+    return true;
+}
+
+void EventTranslator::GiveToQtAfterWork() {
+    QTimer::singleShot(0, this, [this] {
+        if (m_keptForQt.empty()) return;
+        if (MessageQueue::Get().IsBetweenWork()) return GiveToQtAfterWork();
+        const Kept kept = std::move(m_keptForQt.front());
+        m_keptForQt.pop_front();
+        // It may open another dialog, for which the rest is then.
+        GiveToQtAfterWork();
+        const ScopedValue<const QEvent*> given(m_givenToQt, kept.event.get());
+        if (kept.window) QCoreApplication::sendEvent(kept.window, kept.event.get());
+    });
+}
+
 // What a dead key or an input method composes comes beside the keys, and would overtake those that wait.
 bool EventTranslator::TextEvent(QWidget* receiver, QInputMethodEvent* event) {
     const bool isEmpty = event->commitString().isEmpty() && event->preeditString().isEmpty();
@@ -1002,9 +1057,13 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
         MessageQueue::Get().FinishEarlierInput();
         if (!guarded) return true;
     }
-    if (receiver->isWindowType() && event->type() == QEvent::KeyPress)
-        if (const auto text = m_reading.Follow(static_cast<const QKeyEvent&>(*event)))
-            GiveLostReading(FromQString(*text));
+    if (receiver->isWindowType()) {
+        if (KeepForQt(static_cast<QWindow*>(receiver), event)) return true;
+    }
+    if (EndReading(*receiver, *event)) {
+        event->accept();
+        return true;
+    }
     if (!receiver->isWidgetType()) return false;
     auto* widget = static_cast<QWidget*>(receiver);
     if (s_passing && s_passing->event->type() == QEvent::KeyPress &&

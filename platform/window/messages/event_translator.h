@@ -15,6 +15,7 @@ class QInputMethodEvent;
 class QKeyEvent;
 class QMouseEvent;
 class QWheelEvent;
+class QWindow;
 class QWidget;
 
 class EventTranslator : public QObject {
@@ -62,6 +63,10 @@ private:
     bool KeyEvent(QWidget* receiver, QKeyEvent* event);
     bool WasPressedElsewhere(const QKeyEvent& press, NativeWindow& window);
     bool TextEvent(QWidget* receiver, QInputMethodEvent* event);
+    // Whether that is the end of one which no field has got.
+    bool EndReading(const QObject& receiver, const QEvent& event);
+    bool KeepForQt(QWindow* window, QEvent* event);
+    void GiveToQtAfterWork();
     void HandOverComposed(std::uint64_t latest);
     void HandOverComposedAtRest();
     bool ContextMenuEvent(QWidget* receiver, QContextMenuEvent* event);
@@ -86,6 +91,13 @@ private:
     std::deque<Composed> m_composed;
     // To a field of one of Qt's own dialogs.
     bool m_isGivingToQt = false;
+    // For those, since work on the main thread has begun.
+    struct Kept {
+        std::unique_ptr<QEvent> event;
+        QPointer<QWindow> window;
+    };
+    std::deque<Kept> m_keptForQt;
+    const QEvent* m_givenToQt = nullptr;
     LostReading m_reading;
 
     // A key that PreTranslateMessage saw before Qt looked for its shortcuts.

@@ -2,19 +2,17 @@
 
 #include <QApplication>
 #include <QKeyEvent>
-#include <QWidget>
+#include <algorithm>
 #include <utility>
+
+#include "platform/window/native/native_window.h"
 
 namespace {
 
-// Nobody types two letters and Return as fast.
+// Nobody types two letters and Return as fast, and no number of four digits.
 constexpr quint64 kLongestPause = 50;
 constexpr qsizetype kShortestText = 2;
-
-bool HasFieldKeyboard() {
-    const QWidget* focus = QApplication::focusWidget();
-    return !QApplication::activePopupWidget() && focus && focus->testAttribute(Qt::WA_InputMethodEnabled);
-}
+constexpr qsizetype kShortestNumber = 4;
 
 // Only a field gets a letter with its accent. Keys and accents are in the same order.
 QChar FindAccent(int deadKey) {
@@ -26,28 +24,38 @@ QChar FindAccent(int deadKey) {
 
 }  // namespace
 
-std::optional<QString> LostReading::Follow(const QKeyEvent& press) {
+void LostReading::Add(const QKeyEvent& press) {
     const quint64 time = press.timestamp();
     const bool goesOn = time != 0 && time - std::exchange(m_time, time) <= kLongestPause;
-    if (!goesOn || press.modifiers() & (Qt::ControlModifier | Qt::AltModifier)) {
+    const bool isEnd = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
+    if (!goesOn || isEnd || press.modifiers() & (Qt::ControlModifier | Qt::AltModifier)) {
         m_text.clear();
         m_accent = {};
     }
-    if (press.key() != Qt::Key_Return && press.key() != Qt::Key_Enter) {
-        Add(press);
-        return std::nullopt;
-    }
-    const QString text = std::exchange(m_text, {});
-    return m_isLost && text.size() >= kShortestText ? std::optional(text) : std::nullopt;
-}
-
-void LostReading::Add(const QKeyEvent& press) {
     const QChar accent = FindAccent(press.key());
     if (!accent.isNull()) m_accent = accent;
     if (press.text().isEmpty() || !press.text()[0].isPrint()) return;
-    // Later the keyboard may come back to a field, which then gets the rest only.
-    if (m_text.isEmpty()) m_isLost = !HasFieldKeyboard();
+    if (m_text.isEmpty()) Begin();
     m_text += press.text();
     if (!m_accent.isNull()) m_text += std::exchange(m_accent, {});
     m_text = m_text.normalized(QString::NormalizationForm_C);
+}
+
+// Later the keyboard may come back to a field, which then gets the rest only.
+void LostReading::Begin() {
+    const QWidget* const focus = QApplication::focusWidget();
+    const bool isInField =
+        !QApplication::activePopupWidget() && focus && focus->testAttribute(Qt::WA_InputMethodEnabled);
+    const NativeWindow* const window = isInField ? NativeWindow::FromWidget(focus) : nullptr;
+    const CWnd* const field = window ? CWnd::FromHandle(window->m_handle) : nullptr;
+    m_numberField = field && field->IsNumberField() ? field->m_hWnd : nullptr;
+    m_formerNumber = m_numberField ? field->GetWindowText() : CString();
+    m_isLost = !isInField || m_numberField;
+}
+
+bool LostReading::IsEndedBy(const QKeyEvent& press) const {
+    const bool isEnd = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
+    if (!isEnd || !m_isLost || press.timestamp() - m_time > kLongestPause) return false;
+    const bool isNumber = std::ranges::none_of(m_text, [](QChar letter) { return letter.isLetter(); });
+    return m_text.size() >= (m_numberField && isNumber ? kShortestNumber : kShortestText);
 }

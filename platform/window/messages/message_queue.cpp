@@ -262,6 +262,7 @@ bool MessageQueue::Take(InputEvent& input, const CWnd* window, UINT first, UINT 
 void MessageQueue::CollectEvents(QEventLoop::ProcessEventsFlags flags) {
     const bool collecting = std::exchange(m_collecting, true);
     const ScopedValue leaving(m_leavesInput, flags.testFlag(QEventLoop::ExcludeUserInputEvents));
+    const ScopedValue between(m_isBetweenWork, true);
     try {
         HandleEvents(flags);
     } catch (...) {
@@ -300,6 +301,7 @@ bool MessageQueue::PeekMessage(MSG& message, const CWnd* window, UINT first, UIN
 
 bool MessageQueue::GetMessage(MSG& message, const CWnd* window, UINT first, UINT last) {
     const bool collecting = std::exchange(m_collecting, true);
+    const ScopedValue between(m_isBetweenWork, false);
     bool found = false;
     try {
         while (!m_quit && !(found = Take(m_handedOut, window, first, last, true)))

@@ -60,6 +60,8 @@ public:
     void Collect(InputEvent input);
     // Qt keeps the user's input for later.
     bool IsLeavingInput() const { return m_leavesInput; }
+    // Work on the main thread lets windows be used in between.
+    bool IsBetweenWork() const { return m_collecting && m_isBetweenWork; }
     // Delivers through PreTranslateMessage, then to the window or thread; exceptions stop here.
     void Deliver(const InputEvent& input);
 
@@ -115,6 +117,7 @@ private:
     InputEvent m_handedOut;
     bool m_collecting = false;
     bool m_leavesInput = false;
+    bool m_isBetweenWork = false;
     bool m_activity = false;
     bool m_quit = false;
     int m_quitCode = 0;

@@ -10,6 +10,7 @@
 
 #include "common/clock.h"
 #include "platform/window/application.h"
+#include "platform/window/controls/native_control.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/dialog_window.h"
 #include "platform/window/drawing/drawing_surface.h"
@@ -132,6 +133,10 @@ LRESULT NativeWindow::Procedure(UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
         case WM_SETTEXT:
             SetText(FromParameter<const char>(lParam));
+            return 1;
+        case WM_TAKEBACKTEXT:
+            SetText(FromParameter<const char>(lParam));
+            SelectWholeText(*CWnd::FromHandle(m_handle));
             return 1;
         case WM_GETTEXTLENGTH:
             return GetText().GetLength();

@@ -931,9 +931,29 @@ TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
         user.Do([&] { user.Control(dialog, IDCANCEL).SetFocus(); });
         EXPECT_EQ(read("Rosa"), "Rosa");
         user.Click(user.Control(dialog, IDCANCEL));
+        // It is no number, and its Return goes to no other field.
+        user.Choose("Color Correction");
+        const std::array numbers = {&user.Control(Form(), FormItem::kWidth),
+                                    &user.Control(Form(), FormItem::kResolution),
+                                    &user.Control(user.WaitForWindow("Color Correction"), 1059)};
+        for (CWnd* number : numbers) {
+            const CString former = number->GetWindowText();
+            user.Do([&] { number->SetFocus(); });
+            for (const char* next : {"4a Mara", "4711", "Rosa"}) {
+                EXPECT_EQ(read(next), next);
+                EXPECT_EQ(number->GetWindowText(), former);
+                EXPECT_EQ(CWnd::GetFocus(), number);
+            }
+        }
         // Another field keeps what it gets.
         user.Click(user.Control(Browser(), kSearch));
         EXPECT_EQ(read("Emre"), "Rosa");
+        // As beside live video.
+        user.Do([&] {
+            Browser().ShowWindow(SW_HIDE);
+            Form().SetFocus();
+        });
+        EXPECT_EQ(read("Jan"), "Jan");
     });
 }
 
@@ -1010,6 +1030,16 @@ TEST_F(ClassPhotos, TheNextNameTakesThePlaceOfTheLastOneWithoutASelection) {
         };
         EXPECT_EQ(typeAfter("Paula", 0), "Paula");
         EXPECT_EQ(typeAfter("o", VK_LEFT), "Pauola");
+        // Composed, or with a dead key.
+        user.Press(VK_RETURN);
+        user.Do([&] {
+            name.SetSel(6, 6);
+            QInputMethodEvent letter;
+            letter.setCommitString(QStringLiteral("É"));
+            QApplication::sendEvent(QApplication::focusWidget(), &letter);
+        });
+        user.Type("va");
+        EXPECT_EQ(name.GetWindowText(), "Éva");
     });
 }
 

@@ -25,10 +25,11 @@ constexpr UINT kMessageSortChanged = 30315;
 constexpr UINT kMessageUpdateContextMenu = 30330;
 // The window posts this to itself.
 constexpr UINT kMessageSearch = 30335;
-constexpr UINT kMessageNameRead = 30334;
 constexpr UINT kMessageAskForFolder = 30336;
 // Sent to the window after a shot.
 constexpr UINT kMessageLateLocation = 30337;
+// The field for names posts this to itself.
+constexpr UINT kMessageNameRead = 30334;
 // The viewer posts these to itself.
 constexpr UINT kMessageListUpdated = 38217;
 constexpr UINT kMessageLateClicks = 38218;

@@ -65,31 +65,36 @@ void CEditIconWindow::OnLButtonUp(UINT flags, CPoint point) {
     int start = 0;
     int end = 0;
     GetSel(start, end);
-    if (!std::exchange(m_isClickedInto, false) || start != end) {
-        m_isOver = false;
-        return;
-    }
+    if (!std::exchange(m_isClickedInto, false) || start != end) return m_counted.reset();
     SetSel(0, -1);
     m_isWholeByClick = !IsModalDialogOpen();
 }
 
 void CEditIconWindow::SelectForNext() {
     SetSel(0, -1);
-    m_isOver = true;
+    m_counted = GetWindowText();
+}
+
+void CEditIconWindow::BeginText() {
+    // It may have changed since in another way.
+    if (m_counted && *std::exchange(m_counted, std::nullopt) == GetWindowText()) SetSel(0, -1);
+    m_isWholeByClick = m_isUntouched = false;
 }
 
 bool CEditIconWindow::PreTranslateMessage(MSG* message) {
     constexpr UINT movingKeys[] = {VK_LEFT, VK_RIGHT, VK_HOME, VK_END, VK_BACK, VK_DELETE};
     if (message->message == WM_KEYDOWN) {
-        if (std::ranges::count(movingKeys, message->wParam) > 0) m_isOver = false;
+        if (std::ranges::count(movingKeys, message->wParam) > 0) m_counted.reset();
         const bool isQuick = message->time - std::exchange(m_keyTime, message->time) <= kLongestPauseOfReader;
         if (!isQuick) m_beforeReading = GetWindowText();
     }
+    // Letters with an accent of their own key come without a character.
+    if (message->message == WM_DEADCHAR) BeginText();
     return CWordsEdit::PreTranslateMessage(message);
 }
 
 void CEditIconWindow::OnChar(UINT character, UINT repeatCount, UINT flags) {
-    if (character >= VK_SPACE && std::exchange(m_isOver, false)) SetSel(0, -1);
+    if (character >= VK_SPACE) BeginText();
     m_isWholeByClick = m_isUntouched = false;
     CWordsEdit::OnChar(character, repeatCount, flags);
 }
@@ -99,6 +104,21 @@ void CEditIconWindow::EndReading(const CString& nameOfLast) {
     const int added = text.GetLength() - nameOfLast.GetLength();
     if (added > 1 && m_beforeReading == nameOfLast && text.Left(nameOfLast.GetLength()) == nameOfLast)
         SetWindowText(text.Right(added));
+}
+
+void CEditIconWindow::OnLostReading(const CString& text) {
+    m_readings.push_back(text);
+    PostMessage(kMessageNameRead);
+}
+
+LRESULT CEditIconWindow::WindowProc(UINT message, WPARAM wParam, LPARAM lParam) {
+    auto* const window = dynamic_cast<CIconWindow*>(GetParent());
+    if (message != kMessageNameRead || !window || m_readings.empty())
+        return CWordsEdit::WindowProc(message, wParam, lParam);
+    const CString name = m_readings.front();
+    m_readings.pop_front();
+    window->OnNameRead(name);
+    return 0;
 }
 
 bool CEditIconWindow::IsWholeSelected() const {
@@ -140,7 +160,6 @@ const MessageMap& CIconWindow::GetMessageMap() const {
             On::Update(ID_EDIT_SELECT_ALL, &Self::OnUpdateSelectAll),
             On::Message(kMessageSortChanged, &Self::OnSortChanged),
             On::Message(kMessageSearch, &Self::OnSearch),
-            On::Message(kMessageNameRead, &Self::OnNameRead),
             On::Message(kMessageAskForFolder, &Self::OnFolderWanted),
             On::Message(kMessageLateLocation, &Self::OnLateLocation),
             On::Notify(UDM_TOOLTIP_DISPLAY, 0, &Self::OnToolTipDisplay),
@@ -390,15 +409,10 @@ void CIconWindow::OnNameTyped() {
     if (GetPreviewWindow()) GetPreviewWindow()->FollowNextName();
 }
 
-void CIconWindow::OnLostReading(const CString& text) {
+void CIconWindow::OnNameRead(const CString& name) {
     if (m_nameHolds > 0) return;
-    m_readName = text;
-    PostMessage(kMessageNameRead);
-}
-
-void CIconWindow::OnNameRead() {
     m_nameEdit.SetSel(0, -1);
-    m_nameEdit.ReplaceSel(m_readName);
+    m_nameEdit.ReplaceSel(name);
     FinishName();
 }
 

@@ -5,6 +5,7 @@
 // images inside a camera back, or a folder of such images, as on a memory card.
 
 #include <cstdint>
+#include <deque>
 #include <memory>
 
 #include "Win/Source/browser/window/folder_look.h"
@@ -31,7 +32,10 @@ public:
     void EndReading(const CString& nameOfLast);
     bool PreTranslateMessage(MSG* message) override;
 
+    void OnLostReading(const CString& text) override;
+
 protected:
+    LRESULT WindowProc(UINT message, WPARAM wParam, LPARAM lParam) override;
     void OnKillFocus(CWnd* winner) override {
         m_isWholeByClick = false;
         m_isUntouched = true;
@@ -50,13 +54,17 @@ protected:
 
 private:
     bool IsWholeSelected() const;
+    void BeginText();
 
-    bool m_isOver = false;
+    // Whatever text comes next takes its place.
+    std::optional<CString> m_counted;
     // Since it last had no keys. It may get them only after the press.
     bool m_isUntouched = true;
     bool m_isClickedInto = false;
     bool m_isWholeByClick = false;
     std::uint32_t m_keyTime = 0;
+    // While the program is at work.
+    std::deque<CString> m_readings;
     CString m_beforeReading;
 };
 
@@ -80,6 +88,7 @@ public:
     bool IsImageBankMode() const { return m_isImport; }
 
     void ShowAndList(bool activate = true);
+    void OnNameRead(const CString& name);
     // Nothing was typed or clicked there since the keyboard came back.
     void SelectUntouchedName();
     // The progress window of a longer run takes the keys, so that a name would be cut in two. Runs may be
@@ -122,7 +131,6 @@ protected:
     void OnEnable(bool enable) override;
     void OnRefusedClick(const CWnd& clicked, UINT flags, CPoint point) override;
     bool OnRefusedKey(const CWnd& focus, UINT key) override;
-    void OnLostReading(const CString& text) override;
     CBrush* OnCtlColor(CDC* dc, CWnd* control, UINT kind) override;
     void OnInitMenuPopup(CMenu* popup, UINT index, bool systemMenu) override;
 
@@ -140,7 +148,6 @@ private:
     void OnApprovalSort();
     void OnNameEntered();
     void OnNameTyped();
-    void OnNameRead();
     void EnterName();
     void FinishName();
     // The field gets the last name that counted. False when that is the same.
@@ -209,7 +216,6 @@ private:
     CThemeComboBox m_sizeCombo;
     CEditIconWindow m_nameEdit;
     int m_nameHolds = 0;
-    CString m_readName;
     CEditIconWindow m_searchEdit;
     CPPToolTip m_editTip;
     CPPIconViewerToolTip m_iconTip;

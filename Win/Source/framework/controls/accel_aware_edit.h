@@ -61,11 +61,15 @@ private:
 extern template class CAccelAwareField<CEdit>;
 extern template class CAccelAwareField<CRichEditCtrl>;
 
-class CAccelAwareEdit : public CAccelAwareField<CEdit> {};
+class CAccelAwareEdit : public CAccelAwareField<CEdit> {
+public:
+    bool IsNumberField() const override { return true; }
+};
 
 // For a name or other words.
 class CWordsEdit : public CAccelAwareEdit {
 public:
+    bool IsNumberField() const override { return false; }
     bool HasOwnUndo() const override { return true; }
 };
 
