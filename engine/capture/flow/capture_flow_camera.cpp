@@ -344,7 +344,7 @@ CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpe
         });
     }
     const ScopeExit forget([&file] { file.SetLastStep({}); });
-    AddCaptureSetting(file, m_imageData.GetNameOfCopy(), true);
+    AddCaptureSetting(file, m_imageData.GetNameForNewPicture(), true);
     m_pPixelCorrection->SetEnabled(GetDebugValue(DebugValue::kCameraPixelCorrection) != 0);
     BuildPreviewChain();
 

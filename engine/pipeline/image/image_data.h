@@ -190,6 +190,8 @@ public:
     bool CompareWithSnapshot();
     // The name for a copy of the settings: "+" marks those that the user has changed.
     std::string GetNameOfCopy();
+    // A picture's own setting may have its setup's name without being that setup.
+    std::string GetNameForNewPicture();
     bool HasZoomOfSetup() const;
     // The end points, which are no part of that comparison.
     void TakeLevelsOfSetup();

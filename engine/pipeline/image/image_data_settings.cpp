@@ -147,6 +147,26 @@ std::string CImageData::GetNameOfCopy() {
     return CompareWithSnapshot() && !m_name.ends_with('+') ? m_name + '+' : m_name;
 }
 
+std::string CImageData::GetNameForNewPicture() {
+    const std::string name = GetNameOfCopy();
+    if (!m_setups || name.ends_with('+')) return name;
+    bool isKnown = false;
+    for (const bool isUserSetup : {false, true}) {
+        const std::int32_t id = m_setups->FindSetupByName(name, isUserSetup);
+        const std::unique_ptr<CImageSetting> setup = MakeImageSetting();
+        if (id == -1 || !m_setups->LoadSettingById(id, *setup->GetCorrection(), *setup->GetDescription()))
+            continue;
+        isKnown = true;
+        setup->GetDescription()->TakeZoomOf(*m_description);
+        CStreamMemory chosen;
+        CStreamMemory current;
+        WriteSnapshot(chosen, *setup->GetCorrection(), *setup->GetDescription());
+        WriteSnapshot(current, *m_correction, *m_description);
+        if (chosen.GetBytes() == current.GetBytes()) return name;
+    }
+    return isKnown ? name + '+' : name;
+}
+
 void CImageData::UpdateColorWorld(const CImageCorrection* correction) {
     if (!correction) correction = m_correction;
     if (!correction || !m_colorManager) return;

@@ -865,16 +865,19 @@ TEST_F(CameraJourney, AutoCorrectionsBrightenACapture) {
 TEST_F(CameraJourney, CorrectionsStayInTheListWhenASetupIsChosenForTheNextShot) {
     Run([&](User& user) {
         WaitForBack(user);
-        // The second picture is taken with its corrections.
-        for (const bool isCorrectedBefore : {false, true}) {
+        // The second picture is taken with its corrections, the third with those of a saved one.
+        for (const char* const made : {"after", "before", "saved"}) {
             const auto correct = [&] {
                 user.Do([] { GetImageCorrection()->SetContrast(37), View().UpdatePreview(); });
                 WaitForPicture(user);
             };
-            if (isCorrectedBefore) correct();
+            const bool isSaved = made == std::string("saved");
+            if (isSaved) Press(user, kCaptureButton);
+            if (made != std::string("after")) correct();
+            if (isSaved) SaveAs(user, "delivered.tif");
             Press(user, kCaptureButton);
             const CFileSpec file = Flow().GetCurrentImageSpec();
-            if (!isCorrectedBefore) correct();
+            if (made == std::string("after")) correct();
             user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
             EXPECT_EQ(GetImageCorrection()->GetContrast(), 0);
             m_back->PressShutter();
@@ -885,7 +888,7 @@ TEST_F(CameraJourney, CorrectionsStayInTheListWhenASetupIsChosenForTheNextShot) 
             std::vector<int> contrasts;
             for (int index = 0; index < stored.GetSettingCount(); ++index)
                 contrasts.push_back(stored.GetSetting(index)->GetCorrection()->GetContrast());
-            EXPECT_THAT(contrasts, testing::Contains(37)) << isCorrectedBefore;
+            EXPECT_THAT(contrasts, testing::Contains(37)) << made;
         }
     });
 }
