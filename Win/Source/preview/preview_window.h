@@ -555,6 +555,8 @@ private:
     void OnFileSettingAdded();
     // Its index among the browser's visible images.
     std::int32_t FindCurrentImage() const;
+    // The browser's commands are for it then.
+    void SelectShownImage();
     void ForgetShownImage();
     void RemoveImageFile(const CFileSpec& file, bool toRecycleBin);
     // So that nothing shows it or writes into it.

@@ -75,13 +75,17 @@ bool CPreviewWindow::StepImage(std::int32_t index, UINT key, bool carrySettingsO
     SetMainStatusText(41937);
     ShowImage(file, CCaptureFlow::kCurrentSetting, !carrySettingsOver);
     // Who looks through the pictures means the one on the screen with the browser's commands too.
-    if (isSelectionShown) {
-        m_pThumbnailHandler->SetSelected(CThumbnailHandler::kAllImages, false);
-        m_pThumbnailHandler->SetSelected(FindCurrentImage(), true);
-        m_pThumbnailHandler->UpdateControls();
-    }
+    if (isSelectionShown) SelectShownImage();
     ShowSlidePosition(index, count);
     return true;
+}
+
+void CPreviewWindow::SelectShownImage() {
+    const std::int32_t shown = FindCurrentImage();
+    if (shown < 0) return;
+    m_pThumbnailHandler->SetSelected(CThumbnailHandler::kAllImages, false);
+    m_pThumbnailHandler->SetSelected(shown, true);
+    m_pThumbnailHandler->UpdateControls();
 }
 
 std::int32_t CPreviewWindow::FindCurrentImage() const {

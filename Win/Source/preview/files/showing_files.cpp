@@ -59,10 +59,10 @@ void CPreviewWindow::OpenFiles(const std::vector<CString>& paths) {
     if (IsFullScreen()) ExitSlideShow();
     const CFileSpec first = MakeFileSpec(paths.front());
     if (first.GetName().empty()) return ReportPathTooLong(paths.front());
-    if (IsQvxFileName(paths.front()))
-        ShowImage(first);
-    else
+    if (!IsQvxFileName(paths.front()))
         OpenTiff(first);
+    else if (ShowImage(first))
+        SelectShownImage();
 
     CString unseen;
     for (const CString& path : std::span(paths).subspan(1)) {

@@ -124,12 +124,20 @@ void CModeSettings::RestoreCropOnFilm() const {
         description.TakeCropOf(m_filmDescription);
 }
 
-void CModeSettings::StraightenThoseSetAside() {
+void CModeSettings::ForgetPictureOf(CImageDescription& description) {
+    // The next one's crop lies where this one's did, unless that was turned.
+    if (GetOrientation(description) == std::pair(0, false)) return;
+    description.SetRotation(0);
+    description.SetMirror(false);
+    description.DropCrop();
+    description.RemoveCrop();
+}
+
+void CModeSettings::ForgetPictureOfThoseSetAside() {
     for (const bool camera : {false, true}) {
         std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera);
         if (!own) continue;
-        own->GetDescription()->SetRotation(0);
-        own->GetDescription()->SetMirror(false);
+        ForgetPictureOf(*own->GetDescription());
         Preferences().SetAside(camera, std::move(own));
     }
 }
