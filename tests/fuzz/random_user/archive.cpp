@@ -385,7 +385,12 @@ private:
     void FollowRename(const fs::path& picture, const std::string& name, bool isInCaption) {
         const fs::path renamed = HostInHome(name);
         WatchedFile& file = m_files[renamed] = m_files[picture];
-        if (isInCaption && file.caption == picture.stem()) file.caption = renamed.stem();
+        // Another program's new name may have left the former one there.
+        const auto former = m_formerNames.extract(picture);
+        const bool isNameInCaption =
+            file.caption == picture.stem() || (former && file.caption == former.mapped());
+        if (isNameInCaption && !isInCaption) m_formerNames[renamed] = file.caption;
+        if (isNameInCaption && isInCaption) file.caption = renamed.stem();
         m_looks[renamed] = m_looks[picture];
         if (m_shown.file == picture) m_shown.file = renamed;
         Forget(picture);
@@ -396,7 +401,8 @@ private:
         std::map<fs::path, WatchedFile> files;
         for (const fs::directory_entry& entry : fs::directory_iterator(HostInHome(""))) {
             const std::string name = entry.path().filename().string();
-            if (entry.is_regular_file() && !name.starts_with('.') && name != kNotes && name != kBatchNotes)
+            if (entry.is_regular_file() && !name.starts_with('.') && name != kNotes && name != kBatchNotes &&
+                name != kLastShown)
                 files.emplace(entry.path(), ReadWatchedFile(entry.path()));
         }
         return files;
@@ -416,7 +422,9 @@ private:
     void NoteLooks() const;
     void ReadNotes();
 
+    std::map<fs::path, std::string> m_formerNames;
     static constexpr const char* kNotes = "looks";
+    static constexpr const char* kLastShown = "last shown";
     static constexpr const char* kBatchNotes = "batch files";
 
     User* m_user = nullptr;
@@ -618,6 +626,7 @@ void RandomArchivist::NoteLooks() const {
     std::ofstream notes(HostInHome(kNotes), std::ios::binary);
     for (const auto& [path, look] : m_looks)
         if (m_files.contains(path)) notes << path.string() << '\0' << look << '\0';
+    std::ofstream(HostInHome(kLastShown)) << m_shown.file.string();
 }
 
 void RandomArchivist::ReadNotes() {
@@ -655,11 +664,16 @@ void RandomArchivist::Work(User& user, int start) {
 
     ReadNotes();
     m_files = ReadFiles();
+    std::string lastShown;
+    std::getline(std::ifstream(HostInHome(kLastShown)), lastShown);
     for (const auto& [path, contents] : m_files) {
         if (path.extension() != ".qvx") continue;
         const auto [left, isNew] = m_looks.emplace(path, contents.look);
-        EXPECT_EQ(CompareLooks(contents.look, left->second), "")
+        // A setup that was chosen for the next film alone.
+        const bool isForNextFilm = path == lastShown && contents.otherLooks.contains(left->second);
+        EXPECT_EQ(isForNextFilm ? "" : CompareLooks(contents.look, left->second), "")
             << "Broken: settings after the end of " << path;
+        if (isForNextFilm) left->second = contents.look;
     }
     for (int deeds = GetSetting("DEEDS", 30); deeds > 0; --deeds)
         Perform(kDeeds[Roll(std::size(kDeeds))]);

@@ -214,6 +214,8 @@ private:
         constexpr const char* resolutions[] = {"72", "200", "300", "400"};
         const std::string resolution = Pick(resolutions);
         Select(FormItem::kResolution, resolution);
+        // Modify may have given it a larger size than the camera's highest.
+        if (Framed().resolution != std::stoi(resolution)) Framed().zoom = std::min(Framed().zoom, 200.0);
         Framed().resolution = std::stoi(resolution);
     }
     void TurnShown() {

@@ -11,6 +11,7 @@
 #include <map>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/scan/scan_qvx_items.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
@@ -227,6 +228,7 @@ private:
     int m_names = 0;
     bool m_isCalm = true;
     bool m_losesPower = false;
+    bool m_isReleasedTwice = false;
     bool m_hadTiff = false;
     // With the film scanner.
     bool m_isAway = false;
@@ -590,10 +592,14 @@ RandomClients::Mind RandomClients::ReadMind() const {
     mind.fNumber = GetImageDescription()->GetAperture();
     mind.microseconds = m_back->GetBody().shutterMicroseconds;
     mind.opening = m_back->GetBody().aperture;
+    // As parts of the whole: a Micro Step has twice the pixels on each side.
     const CImageDescription& description = *GetImageDescription();
+    const double whole = GetShown().empty()
+                             ? Flow().GetSizeOfNextCapture().width * 2.54 / description.GetResolution()
+                             : GetImageData()->GetActiveSource()->GetMaxWidth();
     for (const float side : {description.GetCropLeft(), description.GetCropTop(), description.GetCropRight(),
                              description.GetCropBottom()})
-        mind.crop += std::to_string(std::lround(100 * side)) + ' ';
+        mind.crop += std::to_string(std::lround(200 * side / whole)) + ' ';
     return mind;
 }
 
@@ -771,8 +777,9 @@ void RandomClients::Check() {
         }
         m_exposures.erase(exposure);
     }
-    // Only the edition back has no room for a second one, and then its photographer is told.
-    const bool mayLose = m_losesPower || (m_kind == 2 && s_wasTold);
+    // Only the edition back has no room for a second one, and then its photographer is told. Nobody can tell
+    // of one that is replaced within a moment, as no camera does it.
+    const bool mayLose = m_losesPower || (m_kind == 2 && (s_wasTold || m_isReleasedTwice));
     for (const Exposure& exposure : m_exposures)
         EXPECT_TRUE(!exposure.isAtCamera || mayLose) << "Lost: a picture of the photographer";
     m_exposures.clear();
@@ -827,6 +834,7 @@ void RandomClients::Work(User& user) {
         m_isCalm = !accident.mayFail;
         m_losesPower =
             accident.strike == &RandomClients::PullCable || accident.strike == &RandomClients::ExchangeBack;
+        m_isReleasedTwice = accident.strike == &RandomClients::PressTwice;
         m_isOtherBack = false;
         s_wasTold = false;
         m_requests.clear();
