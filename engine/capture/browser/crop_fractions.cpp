@@ -12,15 +12,20 @@
 
 constexpr double kRounding = 0.002;
 
-// One in a corner stays in that corner.
+// For a picture that was taken upright, or the other way round. One in a corner stays in that corner. Who
+// cuts portraits out of landscapes wants one of this picture, too.
 static CropFractions Turn(const CropFractions& crop) {
     const auto place = [](double start, double end, double length) {
         const double room = 1 - (end - start);
         const double first = room > 0 ? start / room * (1 - length) : (1 - length) / 2;
         return std::pair(first, first + length);
     };
-    const double width = crop.m_CropX1 - crop.m_CropX0;
-    const double height = crop.m_CropY1 - crop.m_CropY0;
+    double width = crop.m_CropX1 - crop.m_CropX0;
+    double height = crop.m_CropY1 - crop.m_CropY0;
+    const bool isPortrait = width * crop.imageWidth < height * crop.imageHeight;
+    if (isPortrait != (crop.imageWidth < crop.imageHeight) && crop.imageWidth > 0 && crop.imageHeight > 0)
+        std::tie(width, height) = std::pair(height * crop.imageHeight / crop.imageWidth,
+                                            width * crop.imageWidth / crop.imageHeight);
     const auto [left, right] = place(crop.m_CropX0, crop.m_CropX1, height);
     const auto [top, bottom] = place(crop.m_CropY0, crop.m_CropY1, width);
     return {left, right, top, bottom, crop.imageHeight, crop.imageWidth, crop.onSensor, !crop.isTurned};

@@ -2,17 +2,15 @@
 
 #include <QApplication>
 #include <QKeyEvent>
-#include <algorithm>
 #include <utility>
 
 #include "platform/window/native/native_window.h"
 
 namespace {
 
-// Nobody types two letters and Return as fast, and no number of four digits.
+// Nobody types two letters and Return as fast.
 constexpr quint64 kLongestPause = 50;
 constexpr qsizetype kShortestText = 2;
-constexpr qsizetype kShortestNumber = 4;
 
 // Only a field gets a letter with its accent. Keys and accents are in the same order.
 QChar FindAccent(int deadKey) {
@@ -55,7 +53,5 @@ void LostReading::Begin() {
 
 bool LostReading::IsEndedBy(const QKeyEvent& press) const {
     const bool isEnd = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
-    if (!isEnd || !m_isLost || press.timestamp() - m_time > kLongestPause) return false;
-    const bool isNumber = std::ranges::none_of(m_text, [](QChar letter) { return letter.isLetter(); });
-    return m_text.size() >= (m_numberField && isNumber ? kShortestNumber : kShortestText);
+    return isEnd && m_isLost && m_text.size() >= kShortestText && press.timestamp() - m_time <= kLongestPause;
 }

@@ -939,7 +939,7 @@ TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
         for (CWnd* number : numbers) {
             const CString former = number->GetWindowText();
             user.Do([&] { number->SetFocus(); });
-            for (const char* next : {"4a Mara", "4711", "Rosa"}) {
+            for (const char* next : {"4a Mara", "021", "Rosa"}) {
                 EXPECT_EQ(read(next), next);
                 EXPECT_EQ(number->GetWindowText(), former);
                 EXPECT_EQ(CWnd::GetFocus(), number);

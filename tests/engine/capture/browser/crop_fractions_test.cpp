@@ -46,6 +46,26 @@ TEST(CropFractions, APictureThatWasTurnedOtherwiseGetsTheSamePart) {
     }
 }
 
+TEST(CropFractions, APictureThatWasTakenUprightGetsALandscapesCropTurnedButAPortraitAsItIs) {
+    const MemoryStreamFactory factory;
+    TestCapture(110, 90).Write(NamedFile("landscape.qvx"));
+    TestCapture(90, 110).Write(NamedFile("upright.qvx"));
+    CRawImageFile landscape(NamedFile("landscape.qvx"));
+    CRawImageFile upright(NamedFile("upright.qvx"));
+    CImageDescription shown;
+    shown.SetResolution(254);
+    for (const auto& [width, height, turnedWidth, turnedHeight] :
+         {std::array{0.6f, 0.5f, 0.5f, 0.6f}, {0.4f, 0.7f, 0.4f, 0.7f}}) {
+        shown.SetCrop(0.1f, 0.1f, 0.1f + width, 0.1f + height);
+        CImageDescription other;
+        other.SetResolution(254);
+        SetCropFractions(other, GetCropFractions(shown, landscape), upright);
+        EXPECT_NEAR(other.GetCropWidth(), turnedWidth, 0.001) << width;
+        EXPECT_NEAR(other.GetCropHeight(), turnedHeight, 0.001) << width;
+        EXPECT_EQ(other.GetZoom(), 100);
+    }
+}
+
 TEST(CropFractions, AMirroredPictureWithACropAtTheSamePlaceShowsAnotherPart) {
     const MemoryStreamFactory factory;
     TestCapture(110, 90).Write(NamedFile("one.qvx"));
