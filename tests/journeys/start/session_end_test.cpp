@@ -193,4 +193,25 @@ TEST_F(SessionEnd, TheQuestionAboutRunningTasksClosesItself) {
     EXPECT_TRUE(FileOrFolderExists(InHome("picture.tif")));
 }
 
+TEST_F(SessionEnd, TheNextStartTellsOfFilesThatCouldNotBeSavedBesideALogout) {
+    std::filesystem::create_directory(HostInHome("stick"));
+    Run([this](User& user) {
+        ChangePicture(user, 52);
+        user.Do([] { Flow().GetTaskManager().AcquireLock(TaskLock::kCapture, true); });
+        user.ExpectFileDialog({InHome("stick/delivery.tif")});
+        user.Click(user.Control(Form(), kSaveButton));
+        user.WaitUntilIdle();
+        const MessageBoxAnswers none(nullptr);
+        user.Do([] { raise(SIGTERM); });
+        user.WaitUntil([&user] { return !user.MainWindow().IsWindowEnabled(); });
+        std::filesystem::remove_all(HostInHome("stick"));
+        user.Do([] { Flow().GetTaskManager().ReleaseLock(TaskLock::kCapture); });
+        user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
+    });
+    // It comes before anybody can expect it.
+    const auto start = [this] { Run([](User& user) { user.WaitUntilIdle(); }); };
+    EXPECT_NONFATAL_FAILURE(start(), "delivery.tif");
+    start();
+}
+
 }  // namespace

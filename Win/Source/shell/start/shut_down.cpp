@@ -1,6 +1,7 @@
 // How the program ends: the Exit command or the closed main window ends what still works and sets the
 // quitting flag, then the message loop ends, and ExitInstance frees what start-up made.
 #include <optional>
+#include <set>
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/devices/driver_devices.h"
@@ -40,6 +41,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/splash/about_dlg.h"
 #include "Win/Source/shell/start/single_instance.h"
+#include "Win/Source/shell/start/unsaved_files.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/live_video/live_video_window.h"
@@ -208,8 +210,20 @@ bool CApp::ConfirmStoppingTasks(CCaptureFlow& flow) {
     };
     const auto* window = FindToolWindow<CTaskWindow>(ToolWindowId::Tasks);
     const auto failuresBefore = countFailures() - (window ? window->CountFailuresOutOfView() : 0);
+    std::set<std::uint32_t> ended;
+    for (const CTask* task : flow.GetTaskManager().GetListedTasks())
+        if (task->HasEnded()) ended.insert(task->GetId());
+    std::vector<std::string> unsaved;
+    const auto noteUnsaved = [&] {
+        std::vector<std::string> now;
+        for (const CTask* task : flow.GetTaskManager().GetListedTasks())
+            if (task->GetState() != kTaskSucceeded && !ended.contains(task->GetId()))
+                now.push_back(task->GetName() + "  " + task->GetStatusText());
+        if (IsAskedToEnd() && now != unsaved) KeepUnsavedFiles(unsaved = std::move(now));
+    };
     const auto findAnswer = [&] {
         flow.PollTasks();
+        noteUnsaved();
         if (HasOpenUserTasks(flow.GetTaskManager())) return 0;
         return countFailures() == failuresBefore || IsAskedToEnd() ? int{IDYES} : int{IDNO};
     };

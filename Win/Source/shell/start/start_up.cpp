@@ -20,6 +20,7 @@
 #include "Win/Source/framework/dialogs/location_manager.h"
 #include "Win/Source/framework/system/platform_ptr.h"
 #include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -39,6 +40,7 @@
 #include "Win/Source/shell/start/installed_settings.h"
 #include "Win/Source/shell/start/single_instance.h"
 #include "Win/Source/shell/start/start_up_checks.h"
+#include "Win/Source/shell/start/unsaved_files.h"
 #include "Win/Source/shell/tool_windows/arrangement.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/tool_handler.h"
@@ -121,6 +123,9 @@ bool CApp::StartUp() {
     if (m_pToolWindows->IsVisible(ToolWindowId::Browser)) front = m_pToolWindows->Get(ToolWindowId::Browser);
     front->BringWindowToTop();
     front->SetForegroundWindow();
+    // When the program is there.
+    const CNoticesForLater notices(ShowNoticesSoon);
+    TellOfUnsavedFiles();
     return true;
 }
 
