@@ -626,6 +626,7 @@ void EventTranslator::HandOver(const MSG& message, QObject* receiver, QEvent* ev
 
 bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     NoteHeldKeys(*event);
+    if (IsPress(*event)) m_reading.NoteUse(*receiver);
     if (IsPress(*event)) s_acceptedText.reset();
     NativeWindow* window = NativeWindow::FromWidget(receiver);
     NativeWindow* capture = NativeWindow::Find(GetCaptureHandle());
@@ -809,6 +810,18 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     return true;
 }
 
+void EventTranslator::TakeBackReading() const {
+    QWidget* const field = m_reading.GetOtherField();
+    const CString& former = m_reading.GetFormerText();
+    if (const NativeWindow* window = field ? NativeWindow::FromWidget(field) : nullptr) {
+        const LPARAM text = ToParameter(former.String().c_str());
+        HandOver({{window->m_handle, WM_TAKEBACKTEXT, 0, text, GetTickCount(), {}}, nullptr, nullptr});
+    } else if (auto* edit = qobject_cast<QLineEdit*>(field)) {
+        edit->setText(ToQString(former.String()));
+        edit->selectAll();
+    }
+}
+
 // Its end would otherwise press something, or move the keyboard on. Shortcuts are asked before the window
 // gets the key.
 bool EventTranslator::EndReading(const QObject& receiver, const QEvent& event) {
@@ -817,11 +830,7 @@ bool EventTranslator::EndReading(const QObject& receiver, const QEvent& event) {
     const auto& key = static_cast<const QKeyEvent&>(event);
     const bool isEnd = m_reading.IsEndedBy(key) && FindFieldForReadings();
     if (isPress && isEnd) {
-        const CString& former = m_reading.GetFormerNumber();
-        if (const HWND field = m_reading.GetNumberField())
-            HandOver({{field, WM_TAKEBACKTEXT, 0, ToParameter(former.String().c_str()), GetTickCount(), {}},
-                      nullptr,
-                      nullptr});
+        TakeBackReading();
         FindFieldForReadings()->OnLostReading(FromQString(m_reading.GetText()));
     }
     if (isPress) m_reading.Add(key);

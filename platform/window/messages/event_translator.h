@@ -65,6 +65,7 @@ private:
     bool TextEvent(QWidget* receiver, QInputMethodEvent* event);
     // Whether that is the end of one which no field has got.
     bool EndReading(const QObject& receiver, const QEvent& event);
+    void TakeBackReading() const;
     bool KeepForQt(QWindow* window, QEvent* event);
     void GiveToQtAfterWork();
     void HandOverComposed(std::uint64_t latest);

@@ -2,9 +2,13 @@
 
 #include <QApplication>
 #include <QKeyEvent>
+#include <QLineEdit>
+#include <algorithm>
 #include <utility>
 
 #include "platform/window/native/native_window.h"
+#include "platform/window/native/qt_convert.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -26,29 +30,56 @@ void LostReading::Add(const QKeyEvent& press) {
     const quint64 time = press.timestamp();
     const bool goesOn = time != 0 && time - std::exchange(m_time, time) <= kLongestPause;
     const bool isEnd = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
+    const bool isText = !press.text().isEmpty() && press.text()[0].isPrint();
+    // By hand, or with a key that leads to a field or changes its text.
+    constexpr int uses[] = {Qt::Key_Tab,  Qt::Key_Backtab, Qt::Key_Backspace, Qt::Key_Delete,
+                            Qt::Key_Left, Qt::Key_Right,   Qt::Key_Home,      Qt::Key_End};
+    const bool isUse = (!goesOn && !m_text.isEmpty()) || std::ranges::count(uses, press.key()) > 0;
+    if (isUse && QApplication::focusWidget()) NoteUse(*QApplication::focusWidget());
     if (!goesOn || isEnd || press.modifiers() & (Qt::ControlModifier | Qt::AltModifier)) {
         m_text.clear();
         m_accent = {};
     }
     const QChar accent = FindAccent(press.key());
     if (!accent.isNull()) m_accent = accent;
-    if (press.text().isEmpty() || !press.text()[0].isPrint()) return;
+    if (!isText) return;
     if (m_text.isEmpty()) Begin();
     m_text += press.text();
     if (!m_accent.isNull()) m_text += std::exchange(m_accent, {});
     m_text = m_text.normalized(QString::NormalizationForm_C);
 }
 
+static CString GetTextOf(const QWidget& field) {
+    if (const NativeWindow* window = NativeWindow::FromWidget(&field))
+        return CWnd::FromHandle(window->m_handle)->GetWindowText();
+    const auto* edit = qobject_cast<const QLineEdit*>(&field);
+    return edit ? FromQString(edit->text()) : CString();
+}
+
+static bool IsForReadings(const QWidget& field) {
+    const NativeWindow* const window = NativeWindow::FromWidget(&field);
+    const CWnd* const wanted = FindFieldForReadings();
+    return window && wanted && wanted->m_hWnd == window->m_handle;
+}
+
+static bool IsForNumbers(const QWidget& field) {
+    const NativeWindow* const window = NativeWindow::FromWidget(&field);
+    return window && CWnd::FromHandle(window->m_handle)->IsNumberField();
+}
+
 // Later the keyboard may come back to a field, which then gets the rest only.
 void LostReading::Begin() {
-    const QWidget* const focus = QApplication::focusWidget();
+    QWidget* const focus = QApplication::focusWidget();
     const bool isInField =
         !QApplication::activePopupWidget() && focus && focus->testAttribute(Qt::WA_InputMethodEnabled);
-    const NativeWindow* const window = isInField ? NativeWindow::FromWidget(focus) : nullptr;
-    const CWnd* const field = window ? CWnd::FromHandle(window->m_handle) : nullptr;
-    m_numberField = field && field->IsNumberField() ? field->m_hWnd : nullptr;
-    m_formerNumber = m_numberField ? field->GetWindowText() : CString();
-    m_isLost = !isInField || m_numberField;
+    const bool isInOther = isInField && !IsForReadings(*focus);
+    m_isLost = !isInField || (isInOther && (IsForNumbers(*focus) || m_usedWindow != focus->window()));
+    m_otherField = isInOther && m_isLost ? focus : nullptr;
+    m_formerText = m_otherField ? GetTextOf(*m_otherField) : CString();
+}
+
+void LostReading::NoteUse(const QWidget& widget) {
+    if (widget.window()->windowType() != Qt::Popup) m_usedWindow = widget.window();
 }
 
 bool LostReading::IsEndedBy(const QKeyEvent& press) const {

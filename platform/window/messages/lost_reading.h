@@ -1,9 +1,11 @@
-// A barcode reader types a text and ends it with Return, wherever the keyboard is. This notices one that no
-// field for words has got from its beginning. The translator tells it of each key that comes from the
-// desktop.
+// A barcode reader types a text and ends it with Return, wherever the keyboard is. This notices one that is
+// for no other field than the one for readings: those for words only mean one once somebody has clicked or
+// typed in their window. The translator tells it of each key and click that come from the desktop.
 #pragma once
 
+#include <QPointer>
 #include <QString>
+#include <QWidget>
 
 #include "platform/window/window.h"
 
@@ -12,15 +14,17 @@ class QKeyEvent;
 class LostReading {
 public:
     void Add(const QKeyEvent& press);
+    // Somebody clicks there.
+    void NoteUse(const QWidget& widget);
     // A field gets the last letter, though it has no keyboard.
     void FindField() { m_isLost &= m_text.size() > 1; }
     // Whether this key ends one.
     bool IsEndedBy(const QKeyEvent& press) const;
 
     const QString& GetText() const { return m_text; }
-    // For numbers; it has got the letters. Null without one.
-    HWND GetNumberField() const { return m_numberField; }
-    const CString& GetFormerNumber() const { return m_formerNumber; }
+    // That has got the letters. Null without one.
+    QWidget* GetOtherField() const { return m_otherField; }
+    const CString& GetFormerText() const { return m_formerText; }
 
 private:
     void Begin();
@@ -30,6 +34,8 @@ private:
     quint64 m_time = 0;
     // Of a dead key, for the next letter.
     QChar m_accent;
-    HWND m_numberField = nullptr;
-    CString m_formerNumber;
+    QPointer<QWidget> m_otherField;
+    CString m_formerText;
+    // The last that somebody has clicked or typed in.
+    QPointer<QWidget> m_usedWindow;
 };

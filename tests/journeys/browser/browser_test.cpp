@@ -945,6 +945,16 @@ TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
                 EXPECT_EQ(CWnd::GetFocus(), number);
             }
         }
+        // Whoever only looks at a picture's properties has chosen no field there.
+        user.Click(user.Control(Browser(), "Properties..."));
+        CWnd& info = user.WaitForWindow("Properties");
+        const CString shownName = info.GetDlgItemText(kNameField);
+        EXPECT_EQ(read("Fee"), "Fee");
+        EXPECT_EQ(info.GetDlgItemText(kNameField), shownName);
+        user.Click(user.Control(info, kNameField));
+        EXPECT_EQ(read("Rosa"), "Fee");
+        user.Do([&] { info.SendMessage(WM_CLOSE); });
+        EXPECT_EQ(read("Rosa"), "Rosa");
         // Another field keeps what it gets.
         user.Click(user.Control(Browser(), kSearch));
         EXPECT_EQ(read("Emre"), "Rosa");
