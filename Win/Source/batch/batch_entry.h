@@ -76,6 +76,9 @@ public:
     BatchState GetState() const { return m_state; }
     void SetState(BatchState state);
     void SetFailed(const CString& reason);
+    // Another film may lie in the scanner by now.
+    bool IsOfFormerSession() const { return m_isOfFormerSession; }
+    void SetOfFormerSession(bool isFormer) { m_isOfFormerSession = isFormer; }
     const CString& GetFailure() const { return m_failure; }
 
     // For a run that is called off before it has begun.
@@ -104,6 +107,7 @@ private:
     std::optional<FileVersion> m_notedFile;
     BatchState m_state = BatchState::Waiting;
     CString m_failure;
+    bool m_isOfFormerSession = false;
 };
 
 using BatchList = std::vector<std::unique_ptr<CBatchEntry>>;

@@ -106,6 +106,8 @@ bool CDlgToolBatchScan::OnInitDialog() {
     DlgItemSetCheck(this, kPreviewEach, GetApp()->GetPreferences()->GetPreviewBatch());
     m_presets.ReadSetupList();
     m_presets.LoadUnsaved([this](CKeyCoder* archive, CStream*) { m_entries = ReadBatchList(*archive); });
+    for (const auto& entry : m_entries)
+        entry->SetOfFormerSession(true);
     FillPresetCombo(-1);
     ListEntries();
     return true;
@@ -311,8 +313,24 @@ void CDlgToolBatchScan::OnPreviewEach() {
     GetApp()->GetPreferences()->SetPreviewBatch(DlgItemGetCheck(this, kPreviewEach));
 }
 
+// Who has added others since has another film in the scanner, as a rule.
+bool CDlgToolBatchScan::ConfirmFramesOfFormerSession() {
+    const auto waits = [this](bool isFormer) {
+        return std::ranges::any_of(m_entries, [isFormer](const auto& entry) {
+            return entry->GetState() != BatchState::Done && entry->IsOfFormerSession() == isFormer;
+        });
+    };
+    const char* question = GetLocalizedString(
+        "Some of these frames were added before the program was started. Is their film in the scanner?",
+        64611);
+    if (waits(true) && waits(false) && !AskYesNoMessage(this, question)) return false;
+    for (const auto& entry : m_entries)
+        entry->SetOfFormerSession(false);
+    return true;
+}
+
 void CDlgToolBatchScan::OnScan() {
-    if (CBusyLock::IsBusy()) return;
+    if (CBusyLock::IsBusy() || !ConfirmFramesOfFormerSession()) return;
     {
         CBatchRun run(*GetPreviewWindow(), m_entries, this, [this] { ShowEntries(); });
         const ScopedValue running(m_pRun, &run);

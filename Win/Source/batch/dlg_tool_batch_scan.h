@@ -52,6 +52,7 @@ private:
     void OnClear();
     void OnPositionEntered();
     void OnPreviewEach();
+    bool ConfirmFramesOfFormerSession();
     void OnScan();
     void OnStop();
 

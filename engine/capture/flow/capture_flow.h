@@ -313,6 +313,8 @@ public:
     void ForgetLastScannedFile() { m_FrameSpec.Clear(); }
     // The first place of a magazine that the last run left out, because the two before it are empty; else 0.
     std::int32_t GetPlaceAfterSlides() const { return m_placeAfterSlides; }
+    // The same for one that the end of the program has cut short.
+    std::int32_t GetPlaceAtExit() const { return m_placeAtExit; }
 
     // --- Stored files (capture_flow_files.cpp) ---
 
@@ -622,6 +624,7 @@ private:
     CFileSpec m_profileOfOpenedFile;
     CFileSpec m_FrameSpec;
     std::int32_t m_placeAfterSlides = 0;
+    std::int32_t m_placeAtExit = 0;
     CIPTCHandler m_IPTC;
     DisplayState m_nDisplayState = DisplayState::kNothing;
     CaptureType m_nCaptureType = CaptureType::kSingleShot;

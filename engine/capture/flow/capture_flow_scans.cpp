@@ -218,7 +218,7 @@ ScanStatus CCaptureFlow::ScanToRawFiles(std::string& errors, const ScanEventSink
     if (m_pDeviceManager) m_pDeviceManager->RefreshSelectedScanner();
     m_imageData.SelectImageSource(kSourceScanner);
     m_FrameSpec.Clear();
-    m_placeAfterSlides = 0;
+    m_placeAfterSlides = m_placeAtExit = 0;
     if (!m_imageData.GetActiveSource()) return ScanStatus::kNotConnected;
     m_nDisplayState = DisplayState::kScan;
     return ScanBatch(*this, onEvent).Run(errors);

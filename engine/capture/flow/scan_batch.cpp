@@ -147,6 +147,7 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
         }
         emptyPlaces = 0;
         result = status;
+        if (IsExitPending()) m_flow.m_placeAtExit = position;
         if (isStopped) break;
         Report(status, position);
         if (status == ScanStatus::kUnknownHolder) break;

@@ -12,9 +12,9 @@
 
 namespace {
 
-// Nobody types two letters and Return as fast.
+// Nobody types two letters and Return as fast, nor one and Return.
 constexpr quint64 kLongestPause = 50;
-constexpr qsizetype kShortestText = 2;
+constexpr quint64 kLongestPauseAfterOne = 20;
 
 // Only a field gets a letter with its accent. Keys and accents are in the same order.
 QChar FindAccent(int deadKey) {
@@ -84,5 +84,6 @@ void LostReading::NoteUse(const QWidget& widget) {
 
 bool LostReading::IsEndedBy(const QKeyEvent& press) const {
     const bool isEnd = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
-    return isEnd && m_isLost && m_text.size() >= kShortestText && press.timestamp() - m_time <= kLongestPause;
+    const quint64 longest = m_text.size() > 1 ? kLongestPause : kLongestPauseAfterOne;
+    return isEnd && m_isLost && !m_text.isEmpty() && press.timestamp() - m_time <= longest;
 }

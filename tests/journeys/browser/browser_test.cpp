@@ -913,7 +913,7 @@ TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
         user.Do([&] { user.Control(Browser(), kNameField).SetFocus(); });
         EXPECT_EQ(read("ia"), "Mia");
         user.Click(*Browser().GetIconViewer());
-        EXPECT_EQ(read("17"), "17");
+        EXPECT_EQ(read("8"), "8");
         user.Click(user.Control(Browser(), kNameField));
         EXPECT_EQ(read("Lea"), "Lea");
         Press(user, kCaptureButton);

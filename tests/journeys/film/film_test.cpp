@@ -1,7 +1,10 @@
 // From a film in the scanner to a finished file, and what can go wrong on the way.
+#include <gtest/gtest-spi.h>
+
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
@@ -998,6 +1001,31 @@ TEST_F(FilmJourney, ScansIntoRawFilesLieAsTheWindowShows) {
         CRawImageFile file(Flow().GetCurrentImageSpec());
         EXPECT_FALSE(file.GetCurrentSetting()->GetDescription()->GetMirror());
     });
+}
+
+TEST_F(FilmJourney, TheNextStartTellsFromWhichSlideOnALogoutHasCutARunShort) {
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::SlideFeeder});
+    });
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        Flow().GetPreferences().SetFeederToPosition(4);
+        const auto countFiles = [this] {
+            return std::ranges::count_if(std::filesystem::recursive_directory_iterator(HostInHome("")),
+                                         [](const auto& file) { return file.path().extension() == ".qvx"; });
+        };
+        std::thread session([&] {
+            while (countFiles() < 2)
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            kill(getpid(), SIGTERM);
+        });
+        user.Do([] { Form().ScanToQvxFiles(); });
+        user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
+        session.join();
+    });
+    const auto start = [this] { Run([](User& user) { user.WaitUntilIdle(); }); };
+    EXPECT_NONFATAL_FAILURE(start(), "Pos. 3...");
 }
 
 TEST_F(FilmJourney, ASlideOfAFeederThatWasMirroredIsNoMeasureForTheNext) {

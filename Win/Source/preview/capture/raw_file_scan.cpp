@@ -23,6 +23,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/start/unsaved_files.h"
 #include "common/scope_exit.h"
 #include "common/scoped_value.h"
 #include "engine/devices/scanner/scanner_scsi.h"
@@ -32,6 +33,7 @@
 #include "platform/base/error.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"
+#include "platform/window/session.h"
 
 namespace {
 
@@ -206,6 +208,11 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
     }
     ShowLastScannedFile();
     notices.reset();
+    if (IsAskedToEnd()) {
+        if (const std::int32_t place = m_pCaptureFlow->GetPlaceAtExit(); place > 0)
+            errors += "Pos. " + std::to_string(place) + "...\n";
+        return KeepUnscannedPlaces(errors);
+    }
     if (IsRemoteRequestRunning() || IsAppQuitting()) return;
     if (const std::int32_t place = m_pCaptureFlow->GetPlaceAfterSlides(); place > 0)
         errors +=

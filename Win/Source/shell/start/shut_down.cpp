@@ -1,7 +1,6 @@
 // How the program ends: the Exit command or the closed main window ends what still works and sets the
 // quitting flag, then the message loop ends, and ExitInstance frees what start-up made.
 #include <optional>
-#include <set>
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/devices/driver_devices.h"
@@ -210,14 +209,11 @@ bool CApp::ConfirmStoppingTasks(CCaptureFlow& flow) {
     };
     const auto* window = FindToolWindow<CTaskWindow>(ToolWindowId::Tasks);
     const auto failuresBefore = countFailures() - (window ? window->CountFailuresOutOfView() : 0);
-    std::set<std::uint32_t> ended;
-    for (const CTask* task : flow.GetTaskManager().GetListedTasks())
-        if (task->HasEnded()) ended.insert(task->GetId());
     std::vector<std::string> unsaved;
     const auto noteUnsaved = [&] {
         std::vector<std::string> now;
         for (const CTask* task : flow.GetTaskManager().GetListedTasks())
-            if (task->GetState() != kTaskSucceeded && !ended.contains(task->GetId()))
+            if (task->GetState() != kTaskSucceeded)
                 now.push_back(task->GetName() + "  " + task->GetStatusText());
         if (IsAskedToEnd() && now != unsaved) KeepUnsavedFiles(unsaved = std::move(now));
     };

@@ -12,15 +12,29 @@ static std::filesystem::path GetListPath() {
     return HostPath(GetSettingsFolder() + "Unsaved files.txt");
 }
 
-void KeepUnsavedFiles(const std::vector<std::string>& files) {
-    if (files.empty()) {
-        std::error_code ignored;
+static std::string s_places;
+static std::vector<std::string> s_files;
+
+static void StoreList() {
+    std::error_code ignored;
+    if (s_places.empty() && s_files.empty()) {
         std::filesystem::remove(GetListPath(), ignored);
         return;
     }
     std::ofstream list(GetListPath());
-    for (const std::string& file : files)
+    list << s_places;
+    for (const std::string& file : s_files)
         list << file << '\n';
+}
+
+void KeepUnsavedFiles(const std::vector<std::string>& files) {
+    s_files = files;
+    StoreList();
+}
+
+void KeepUnscannedPlaces(const std::string& places) {
+    s_places = places;
+    StoreList();
 }
 
 void TellOfUnsavedFiles() {
