@@ -262,6 +262,12 @@ TEST_F(BatchJourney, FramesThatWaitOutliveASessionThatEndsWithoutAsking) {
         EXPECT_THAT(Column(user, OpenBatch(user), 0), ElementsAre("waits.tif"));
         EXPECT_THAT(States(user), ElementsAre("Waiting for RT1"));
         ChooseDevice(user, "RT1", kDeviceName);
+        // The next film may lie in the scanner.
+        Add(user, "new.tif");
+        user.ExpectBox("before the program was started", IDNO);
+        Push(user, OpenBatch(user), "Scan");
+        EXPECT_THAT(States(user), ElementsAre("Waiting", "Waiting"));
+        user.ExpectBox("before the program was started", IDYES);
         Scan(user);
         EXPECT_NEAR(Read("waits.tif").resolution, 400, 0.01);
     });
