@@ -810,9 +810,11 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     return true;
 }
 
-void EventTranslator::TakeBackReading() const {
+void EventTranslator::TakeBackReading() {
+    constexpr std::size_t mostWaiting = 99;
     QWidget* const field = m_reading.GetOtherField();
-    const CString& former = m_reading.GetFormerText();
+    const CString& former = m_formerTexts.emplace_back(m_reading.GetFormerText());
+    if (m_formerTexts.size() > mostWaiting) m_formerTexts.pop_front();
     if (const NativeWindow* window = field ? NativeWindow::FromWidget(field) : nullptr) {
         const LPARAM text = ToParameter(former.String().c_str());
         HandOver({{window->m_handle, WM_TAKEBACKTEXT, 0, text, GetTickCount(), {}}, nullptr, nullptr});
@@ -1066,9 +1068,7 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
         MessageQueue::Get().FinishEarlierInput();
         if (!guarded) return true;
     }
-    if (receiver->isWindowType()) {
-        if (KeepForQt(static_cast<QWindow*>(receiver), event)) return true;
-    }
+    if (receiver->isWindowType() && KeepForQt(static_cast<QWindow*>(receiver), event)) return true;
     if (EndReading(*receiver, *event)) {
         event->accept();
         return true;

@@ -65,7 +65,7 @@ private:
     bool TextEvent(QWidget* receiver, QInputMethodEvent* event);
     // Whether that is the end of one which no field has got.
     bool EndReading(const QObject& receiver, const QEvent& event);
-    void TakeBackReading() const;
+    void TakeBackReading();
     bool KeepForQt(QWindow* window, QEvent* event);
     void GiveToQtAfterWork();
     void HandOverComposed(std::uint64_t latest);
@@ -100,6 +100,8 @@ private:
     std::deque<Kept> m_keptForQt;
     const QEvent* m_givenToQt = nullptr;
     LostReading m_reading;
+    // Of fields that may get them only when the program has done its work.
+    std::deque<CString> m_formerTexts;
 
     // A key that PreTranslateMessage saw before Qt looked for its shortcuts.
     struct EarlyKey {

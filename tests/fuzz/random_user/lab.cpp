@@ -5,6 +5,7 @@
 // folder.
 #include <gtest/gtest-spi.h>
 
+#include <deque>
 #include <filesystem>
 #include <set>
 
@@ -301,7 +302,8 @@ private:
         std::fprintf(stderr, "   %s: %d (%.2f)\n", what.c_str(), found, best);
     }
 
-    std::vector<RawFile> m_rawFiles;
+    // Others point into it.
+    std::deque<RawFile> m_rawFiles;
     int m_place = 0;
     bool m_isLastStart = false;
     int m_shownFilm = 0;

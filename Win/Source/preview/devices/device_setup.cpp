@@ -218,8 +218,9 @@ void CPreviewWindow::SelectFirstSetup() {
     m_pControls->modeSettings.Enter(*this, IsCameraMode());
     // These belonged to the last session's picture. Its levels did too, but they stay with other corrections
     // that the user has made, since the form then marks the setup as changed.
-    CModeSettings::ForgetPictureOf(*GetImageDescription());
-    CModeSettings::ForgetPictureOfThoseSetAside();
+    GetImageDescription()->SetRotation(0);
+    GetImageDescription()->SetMirror(false);
+    CModeSettings::StraightenThoseSetAside();
     GetImageData()->CheckProfiles();
     if (!GetImageData()->CompareWithSnapshot()) GetImageData()->TakeLevelsOfSetup();
 }

@@ -124,20 +124,12 @@ void CModeSettings::RestoreCropOnFilm() const {
         description.TakeCropOf(m_filmDescription);
 }
 
-void CModeSettings::ForgetPictureOf(CImageDescription& description) {
-    // The next one's crop lies where this one's did, unless that was turned.
-    if (GetOrientation(description) == std::pair(0, false)) return;
-    description.SetRotation(0);
-    description.SetMirror(false);
-    description.DropCrop();
-    description.RemoveCrop();
-}
-
-void CModeSettings::ForgetPictureOfThoseSetAside() {
+void CModeSettings::StraightenThoseSetAside() {
     for (const bool camera : {false, true}) {
         std::unique_ptr<CImageSetting> own = Preferences().TakeBack(camera);
         if (!own) continue;
-        ForgetPictureOf(*own->GetDescription());
+        own->GetDescription()->SetRotation(0);
+        own->GetDescription()->SetMirror(false);
         Preferences().SetAside(camera, std::move(own));
     }
 }

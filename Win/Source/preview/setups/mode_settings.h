@@ -26,9 +26,8 @@ public:
     bool IsStoredInUse() const;
     // The scanner's, also while those of a stored image are in use.
     static std::unique_ptr<CImageSetting> CopyOwnOfScanner();
-    // How the last session's picture lay.
-    static void ForgetPictureOf(CImageDescription& description);
-    static void ForgetPictureOfThoseSetAside();
+    // They lie as the camera or the film did in the last session.
+    static void StraightenThoseSetAside();
     // False when the camera's settings are in use.
     static bool DropCropSetAsideForCamera();
     // Gives the scanner's settings the crop that they had when they were last set aside. A stored image has

@@ -133,7 +133,10 @@ void CApp::OnExit() {
     if (form && form->IsFullScreen()) form->ExitSlideShow();
     SetExitPending(!IsCalibrating(form) && MustDeferExit());
     if (IsExitPending()) return;
-    if (!IsCalibrating(form) && !ConfirmExit()) return RefuseToEnd();
+    const bool isAgreed = IsCalibrating(form) || ConfirmExit();
+    // The user stays, or knows.
+    if (!isAgreed || !IsAskedToEnd()) ForgetUnsavedFiles();
+    if (!isAgreed) return RefuseToEnd();
     DoAppExitStuff();
     if (!IsAppQuitting()) return RefuseToEnd();
     if (m_pMainFrame) m_pMainFrame->CloseForExit();
@@ -213,7 +216,7 @@ bool CApp::ConfirmStoppingTasks(CCaptureFlow& flow) {
     const auto noteUnsaved = [&] {
         std::vector<std::string> now;
         for (const CTask* task : flow.GetTaskManager().GetListedTasks())
-            if (task->GetState() != kTaskSucceeded)
+            if (task->GetState() != kTaskSucceeded && task->GetStatusText() != kTaskCancelledText)
                 now.push_back(task->GetName() + "  " + task->GetStatusText());
         if (IsAskedToEnd() && now != unsaved) KeepUnsavedFiles(unsaved = std::move(now));
     };

@@ -37,12 +37,17 @@ void KeepUnscannedPlaces(const std::string& places) {
     StoreList();
 }
 
+void ForgetUnsavedFiles() {
+    s_places.clear();
+    KeepUnsavedFiles({});
+}
+
 void TellOfUnsavedFiles() {
     CString files;
     std::ifstream list(GetListPath());
     for (std::string file; std::getline(list, file);)
         files += CString("\n") + file.c_str();
-    KeepUnsavedFiles({});
+    ForgetUnsavedFiles();
     if (files.IsEmpty()) return;
     ShowMessageBox(GetLocalizedString("The last session ended before these files were saved:", 64610) +
                    files);

@@ -8,4 +8,5 @@
 void KeepUnsavedFiles(const std::vector<std::string>& files);
 // Of a run that has ended with the session. One in each line.
 void KeepUnscannedPlaces(const std::string& places);
+void ForgetUnsavedFiles();
 void TellOfUnsavedFiles();

@@ -352,7 +352,7 @@ TEST(ImageFileDirectoryTest, CompactionKeepsABlockThatEndsBehindTheFile) {
 TEST(ImageFileDirectoryTest, FindsImagesThatWereAddedOneAfterTheOther) {
     CStreamMemory file;
     // Its pixels come later.
-    CImageFileDirectory(&file, 3000, 4000, 1, 72, 1);
+    static_cast<void>(CImageFileDirectory(&file, 3000, 4000, 1, 72, 1));
     {
         CImageFileDirectory root(&file, true);
         ASSERT_TRUE(root.IsValid());
