@@ -276,6 +276,8 @@ public:
     // Sent by a barcode reader while no field for words had the keyboard; see ReturnKeyboardTo. The program
     // may be at work.
     virtual void OnLostReading(const CString& /*text*/) {}
+    // One has come there by itself, maybe behind a text. Its Return follows.
+    virtual void OnReadingBehind(const CString& /*former*/) {}
 
 protected:
     // The default handling of the message at hand, with the values it came with. Each function below does it.

@@ -834,6 +834,8 @@ bool EventTranslator::EndReading(const QObject& receiver, const QEvent& event) {
     if (isPress && isEnd) {
         TakeBackReading();
         FindFieldForReadings()->OnLostReading(FromQString(m_reading.GetText()));
+    } else if (!isPress && m_reading.IsEndedInItsField(key)) {
+        FindFieldForReadings()->OnReadingBehind(m_reading.GetFormerText());
     }
     if (isPress) m_reading.Add(key);
     return isEnd;

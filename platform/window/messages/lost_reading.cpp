@@ -74,16 +74,17 @@ void LostReading::Begin() {
         !QApplication::activePopupWidget() && focus && focus->testAttribute(Qt::WA_InputMethodEnabled);
     const bool isInOther = isInField && !IsForReadings(*focus);
     m_isLost = !isInField || (isInOther && (IsForNumbers(*focus) || m_usedWindow != focus->window()));
+    m_isInItsField = isInField && !isInOther;
     m_otherField = isInOther && m_isLost ? focus : nullptr;
-    m_formerText = m_otherField ? GetTextOf(*m_otherField) : CString();
+    m_formerText = m_otherField || m_isInItsField ? GetTextOf(*focus) : CString();
 }
 
 void LostReading::NoteUse(const QWidget& widget) {
     if (widget.window()->windowType() != Qt::Popup) m_usedWindow = widget.window();
 }
 
-bool LostReading::IsEndedBy(const QKeyEvent& press) const {
+bool LostReading::EndsText(const QKeyEvent& press) const {
     const bool isEnd = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
     const quint64 longest = m_text.size() > 1 ? kLongestPause : kLongestPauseAfterOne;
-    return isEnd && m_isLost && !m_text.isEmpty() && press.timestamp() - m_time <= longest;
+    return isEnd && !m_text.isEmpty() && press.timestamp() - m_time <= longest;
 }

@@ -19,18 +19,23 @@ public:
     // A field gets the last letter, though it has no keyboard.
     void FindField() { m_isLost &= m_text.size() > 1; }
     // Whether this key ends one.
-    bool IsEndedBy(const QKeyEvent& press) const;
+    bool IsEndedBy(const QKeyEvent& press) const { return m_isLost && EndsText(press); }
+    // The same for one that the field for readings has got by itself.
+    bool IsEndedInItsField(const QKeyEvent& press) const { return m_isInItsField && EndsText(press); }
 
     const QString& GetText() const { return m_text; }
     // That has got the letters. Null without one.
     QWidget* GetOtherField() const { return m_otherField; }
+    // What stood in the field before.
     const CString& GetFormerText() const { return m_formerText; }
 
 private:
     void Begin();
+    bool EndsText(const QKeyEvent& press) const;
 
     QString m_text;
     bool m_isLost = false;
+    bool m_isInItsField = false;
     quint64 m_time = 0;
     // Of a dead key, for the next letter.
     QChar m_accent;

@@ -884,23 +884,42 @@ TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
     });
 }
 
+// As its keys come from the desktop, each so many milliseconds after the other. An apostrophe stands for a
+// dead key. The function is called after the first letter.
+static void ReadBarcode(const std::string& text, int pause, const std::function<void()>& between = {}) {
+    struct Look : QObject {
+        bool eventFilter(QObject*, QEvent* event) override {
+            if (event->type() == QEvent::KeyPress) time = static_cast<QKeyEvent*>(event)->timestamp();
+            return false;
+        }
+        quint64 time = 0;
+    } look;
+    qApp->installEventFilter(&look);
+    QTest::keyClick(QGuiApplication::focusWindow(), Qt::Key_Shift);
+    quint64 time = look.time;
+    qApp->removeEventFilter(&look);
+    for (const char letter : text + "\r") {
+        time += pause;
+        const int key = letter == '\r'   ? Qt::Key_Return
+                        : letter == '\'' ? Qt::Key_Dead_Acute
+                                         : std::toupper(letter);
+        const QString shown = letter == '\'' ? QString() : QString(QChar(letter));
+        for (const QEvent::Type type : {QEvent::ShortcutOverride, QEvent::KeyPress, QEvent::KeyRelease}) {
+            QKeyEvent event(type, key, {}, shown);
+            event.setTimestamp(time);
+            QObject* const window = QGuiApplication::focusWindow();
+            QCoreApplication::sendEvent(
+                type == QEvent::ShortcutOverride ? QGuiApplication::focusObject() : window, &event);
+        }
+        if (between && letter == text[0]) between();
+    }
+}
+
 TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
     PhotographClass([&](User& user) {
         const CWnd& name = SelectName(user, "Anna");
-        const auto read = [&](const char* text, int pause = 0) {
-            user.Do([&] {
-                for (const char letter : text + std::string("\r")) {
-                    std::this_thread::sleep_for(std::chrono::milliseconds(pause));
-                    QWindow* const window = QGuiApplication::focusWindow();
-                    if (letter == '\'') {
-                        QTest::sendKeyEvent(QTest::Click, window, Qt::Key_Dead_Acute, QString(), {});
-                    } else if (letter == '\r') {
-                        QTest::keyClick(window, Qt::Key_Return);
-                    } else {
-                        QTest::keyClick(window, letter);
-                    }
-                }
-            });
+        const auto read = [&](const char* text, int pause = 1) {
+            user.Do([&] { ReadBarcode(text, pause); });
             user.WaitUntilIdle();
             return name.GetWindowText();
         };
@@ -909,9 +928,9 @@ TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
         // Somebody who types.
         EXPECT_EQ(read("sa", 70), "René Ott");
         // The end of a shot gives the field the keyboard.
-        user.Do([&] { QTest::keyClick(QGuiApplication::focusWindow(), 'M'); });
-        user.Do([&] { user.Control(Browser(), kNameField).SetFocus(); });
-        EXPECT_EQ(read("ia"), "Mia");
+        user.Do([&] { ReadBarcode("Mia", 1, [&] { user.Control(Browser(), kNameField).SetFocus(); }); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(name.GetWindowText(), "Mia");
         user.Click(*Browser().GetIconViewer());
         EXPECT_EQ(read("8"), "8");
         user.Click(user.Control(Browser(), kNameField));

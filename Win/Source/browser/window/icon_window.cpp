@@ -46,8 +46,6 @@ constexpr std::int32_t kFirstSizeName = 47033;
 constexpr int kSortByName = 1;
 constexpr std::uint16_t kCropFramesIcon = 245;
 constexpr COLORREF kWarningRed = RGB(255, 96, 84);
-// Nobody types as fast.
-constexpr std::uint32_t kLongestPauseOfReader = 50;
 
 }  // namespace
 
@@ -83,11 +81,8 @@ void CEditIconWindow::BeginText() {
 
 bool CEditIconWindow::PreTranslateMessage(MSG* message) {
     constexpr UINT movingKeys[] = {VK_LEFT, VK_RIGHT, VK_HOME, VK_END, VK_BACK, VK_DELETE};
-    if (message->message == WM_KEYDOWN) {
-        if (std::ranges::count(movingKeys, message->wParam) > 0) m_counted.reset();
-        const bool isQuick = message->time - std::exchange(m_keyTime, message->time) <= kLongestPauseOfReader;
-        if (!isQuick) m_beforeReading = GetWindowText();
-    }
+    if (message->message == WM_KEYDOWN && std::ranges::count(movingKeys, message->wParam) > 0)
+        m_counted.reset();
     // Letters with an accent of their own key come without a character.
     if (message->message == WM_DEADCHAR) BeginText();
     return CWordsEdit::PreTranslateMessage(message);
@@ -102,7 +97,8 @@ void CEditIconWindow::OnChar(UINT character, UINT repeatCount, UINT flags) {
 void CEditIconWindow::EndReading(const CString& nameOfLast) {
     const CString text = GetWindowText();
     const int added = text.GetLength() - nameOfLast.GetLength();
-    if (added > 1 && m_beforeReading == nameOfLast && text.Left(nameOfLast.GetLength()) == nameOfLast)
+    const bool isAdded = std::exchange(m_beforeReading, std::nullopt) == nameOfLast;
+    if (isAdded && added > 0 && !nameOfLast.IsEmpty() && text.Left(nameOfLast.GetLength()) == nameOfLast)
         SetWindowText(text.Right(added));
 }
 

@@ -33,6 +33,7 @@ public:
     bool PreTranslateMessage(MSG* message) override;
 
     void OnLostReading(const CString& text) override;
+    void OnReadingBehind(const CString& former) override { m_beforeReading = former; }
 
 protected:
     LRESULT WindowProc(UINT message, WPARAM wParam, LPARAM lParam) override;
@@ -62,10 +63,9 @@ private:
     bool m_isUntouched = true;
     bool m_isClickedInto = false;
     bool m_isWholeByClick = false;
-    std::uint32_t m_keyTime = 0;
     // While the program is at work.
     std::deque<CString> m_readings;
-    CString m_beforeReading;
+    std::optional<CString> m_beforeReading;
 };
 
 // Nobody looks for the day's pictures elsewhere unasked.
