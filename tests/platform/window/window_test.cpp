@@ -1,11 +1,14 @@
 #include <gmock/gmock.h>
 
 #include <QDeadlineTimer>
+#include <QDialog>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QTest>
 #include <QTimer>
 #include <QWindow>
 #include <future>
+#include <optional>
 #include <thread>
 
 #include "platform/window/application.h"
@@ -17,6 +20,7 @@
 #include "platform/window/messages/event_translator.h"
 #include "platform/window/messages/message_queue.h"
 #include "platform/window/native/native_window.h"
+#include "platform/window/user_beside_work.h"
 #include "platform/window/window.h"
 #include "tests/platform/window/event_loop.h"
 
@@ -757,6 +761,25 @@ TEST_F(WindowTest, ScrollsThroughABarOfTheProgram) {
     view.SendMessage(WM_VSCROLL, SB_PAGEDOWN, reinterpret_cast<LPARAM>(bar.m_hWnd));
     view.DoMouseWheel(0, -WHEEL_DELTA, {});
     EXPECT_EQ(bar.GetScrollPos(), 130);
+}
+
+// A question that it asks in the midst of a shot would hold that up.
+TEST_F(WindowTest, AClickInADialogOfQtWaitsForTheEndOfTheWork) {
+    QDialog dialog;
+    QPushButton button("Print", &dialog);
+    int clicks = 0;
+    QObject::connect(&button, &QPushButton::clicked, [&] { ++clicks; });
+    dialog.show();
+    RunPending();
+    std::optional<int> clicksBetween;
+    QTimer::singleShot(0, [&] {
+        QTest::mouseClick(dialog.windowHandle(), Qt::LeftButton, {}, button.geometry().center());
+        clicksBetween = clicks;
+    });
+    while (!clicksBetween)
+        ServeWindow(&m_top);
+    EXPECT_EQ(clicksBetween, 0);
+    RunUntil([&] { return clicks == 1; });
 }
 
 TEST_F(WindowTest, TurnsTheWheelSidewaysWithoutTheVerticalStyle) {
