@@ -13,8 +13,10 @@
 namespace {
 
 // Nobody types two letters and Return as fast, nor one and Return.
-constexpr quint64 kLongestPause = 50;
+constexpr quint64 kLongestPause = 30;
 constexpr quint64 kLongestPauseAfterOne = 20;
+// Before it. The last letter and the Return of a text may come as fast.
+constexpr quint64 kShortestPauseBefore = 200;
 
 // Only a field gets a letter with its accent. Keys and accents are in the same order.
 QChar FindAccent(int deadKey) {
@@ -28,7 +30,9 @@ QChar FindAccent(int deadKey) {
 
 void LostReading::Add(const QKeyEvent& press) {
     const quint64 time = press.timestamp();
-    const bool goesOn = time != 0 && time - std::exchange(m_time, time) <= kLongestPause;
+    const quint64 pause = time - std::exchange(m_time, time);
+    const bool goesOn = time != 0 && pause <= kLongestPause;
+    if (!goesOn) m_isTyped = pause < kShortestPauseBefore;
     const bool isEnd = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
     const bool isText = !press.text().isEmpty() && press.text()[0].isPrint();
     // By hand, or with a key that leads to a field or changes its text.
@@ -86,5 +90,5 @@ void LostReading::NoteUse(const QWidget& widget) {
 bool LostReading::EndsText(const QKeyEvent& press) const {
     const bool isEnd = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
     const quint64 longest = m_text.size() > 1 ? kLongestPause : kLongestPauseAfterOne;
-    return isEnd && !m_text.isEmpty() && press.timestamp() - m_time <= longest;
+    return isEnd && !m_isTyped && !m_text.isEmpty() && press.timestamp() - m_time <= longest;
 }

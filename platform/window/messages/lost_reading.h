@@ -37,6 +37,8 @@ private:
     bool m_isLost = false;
     bool m_isInItsField = false;
     quint64 m_time = 0;
+    // By hand.
+    bool m_isTyped = false;
     // Of a dead key, for the next letter.
     QChar m_accent;
     QPointer<QWidget> m_otherField;

@@ -886,7 +886,8 @@ TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
 
 // As its keys come from the desktop, each so many milliseconds after the other. An apostrophe stands for a
 // dead key. The function is called after the first letter.
-static void ReadBarcode(const std::string& text, int pause, const std::function<void()>& between = {}) {
+static void ReadBarcode(const std::string& text, int pause, const std::function<void()>& between = {},
+                        int pauseBeforeReturn = 0) {
     struct Look : QObject {
         bool eventFilter(QObject*, QEvent* event) override {
             if (event->type() == QEvent::KeyPress) time = static_cast<QKeyEvent*>(event)->timestamp();
@@ -894,12 +895,14 @@ static void ReadBarcode(const std::string& text, int pause, const std::function<
         }
         quint64 time = 0;
     } look;
+    // The next card.
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
     qApp->installEventFilter(&look);
     QTest::keyClick(QGuiApplication::focusWindow(), Qt::Key_Shift);
     quint64 time = look.time;
     qApp->removeEventFilter(&look);
     for (const char letter : text + "\r") {
-        time += pause;
+        time += letter == '\r' && pauseBeforeReturn > 0 ? pauseBeforeReturn : pause;
         const int key = letter == '\r'   ? Qt::Key_Return
                         : letter == '\'' ? Qt::Key_Dead_Acute
                                          : std::toupper(letter);
@@ -927,6 +930,10 @@ TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
         EXPECT_EQ(read("Ren'e Ott"), "René Ott");
         // Somebody who types.
         EXPECT_EQ(read("sa", 70), "René Ott");
+        // The last key and Return may be quick.
+        user.Do([] { ReadBarcode("20", 70, {}, 5); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(name.GetWindowText(), "René Ott");
         // The end of a shot gives the field the keyboard.
         user.Do([&] { ReadBarcode("Mia", 1, [&] { user.Control(Browser(), kNameField).SetFocus(); }); });
         user.WaitUntilIdle();
