@@ -51,7 +51,8 @@ void ReturnKeyboardTo(const CWnd& field) {
 
 CWnd* FindFieldForReadings() {
     for (const HWND handle : s_fields)
-        if (CWnd* const field = CWnd::FromHandlePermanent(handle)) return field;
+        if (CWnd* const field = CWnd::FromHandlePermanent(handle); field && field->TakesReadings())
+            return field;
     return nullptr;
 }
 

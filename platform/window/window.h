@@ -276,6 +276,8 @@ public:
     // Sent by a barcode reader while no field for words had the keyboard; see ReturnKeyboardTo. The program
     // may be at work.
     virtual void OnLostReading(const CString& /*text*/) {}
+    // False while it has no use for them: then they stay where the keyboard is.
+    virtual bool TakesReadings() const { return true; }
     // One has come there by itself, maybe behind a text. Its Return follows.
     virtual void OnReadingBehind(const CString& /*former*/) {}
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
@@ -118,6 +119,16 @@ bool CBatchEntry::IsCropOfFormerFrame() const {
 
 bool CBatchEntry::HasFrame() const {
     return FindFrame() && CImageDescription(GetDescription()).ValidateFrame();
+}
+
+bool CBatchEntry::IsPlaceOfOtherPreview(const CBatchEntry& other) const {
+    const auto getPlace = [](const CBatchEntry& entry) {
+        const CImageDescription& description = entry.GetDescription();
+        return std::tuple(entry.m_scannerModel, entry.m_scannerName, entry.m_holder, description.GetFrame(),
+                          description.GetFeederPosition());
+    };
+    return m_preview && other.m_preview && *m_preview != *other.m_preview &&
+           getPlace(*this) == getPlace(other);
 }
 
 void CBatchEntry::SetScanner(const CDevice& scanner) {

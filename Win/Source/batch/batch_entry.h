@@ -79,6 +79,9 @@ public:
     // Another film may lie in the scanner by now.
     bool IsOfFormerSession() const { return m_isOfFormerSession; }
     void SetOfFormerSession(bool isFormer) { m_isOfFormerSession = isFormer; }
+    // The same for one of two that lie at one place. None when the film doesn't matter, as in a preset.
+    void SetPreview(std::optional<int> number) { m_preview = number; }
+    bool IsPlaceOfOtherPreview(const CBatchEntry& other) const;
     const CString& GetFailure() const { return m_failure; }
 
     // For a run that is called off before it has begun.
@@ -108,6 +111,7 @@ private:
     BatchState m_state = BatchState::Waiting;
     CString m_failure;
     bool m_isOfFormerSession = false;
+    std::optional<int> m_preview;
 };
 
 using BatchList = std::vector<std::unique_ptr<CBatchEntry>>;

@@ -199,6 +199,7 @@ void CDlgToolBatchScan::TakeCurrentSettings(CBatchEntry& entry, std::int16_t pla
     // There is none for a moment while the devices are looked for.
     if (const CDevice* device = GetPreviewWindow()->GetCurrentDevice()) entry.SetScanner(*device);
     entry.SetHolder(GetPreviewWindow()->GetCaptureFlow()->GetHolderOfPreview());
+    entry.SetPreview(GetPreviewWindow()->GetCaptureFlow()->GetNumberOfPreview());
 
     const std::int32_t setupId = GetPreviewWindow()->GetCurrentSetupId();
     entry.SetSetup(GetApp()->GetSetups()->GetSetupName(setupId), GetApp()->GetSetups()->IsUserSetup(setupId));
@@ -314,23 +315,35 @@ void CDlgToolBatchScan::OnPreviewEach() {
 }
 
 // Who has added others since has another film in the scanner, as a rule.
-bool CDlgToolBatchScan::ConfirmFramesOfFormerSession() {
-    const auto waits = [this](bool isFormer) {
-        return std::ranges::any_of(m_entries, [isFormer](const auto& entry) {
-            return entry->GetState() != BatchState::Done && entry->IsOfFormerSession() == isFormer;
-        });
-    };
-    const char* question = GetLocalizedString(
-        "Some of these frames were added before the program was started. Is their film in the scanner?",
-        64611);
-    if (waits(true) && waits(false) && !AskYesNoMessage(this, question)) return false;
+bool CDlgToolBatchScan::ConfirmFilm() {
+    std::vector<CBatchEntry*> waiting;
     for (const auto& entry : m_entries)
+        if (entry->GetState() != BatchState::Done) waiting.push_back(entry.get());
+    const auto isFormer = [](const CBatchEntry* entry) { return entry->IsOfFormerSession(); };
+    const bool isMixed = std::ranges::any_of(waiting, isFormer) && !std::ranges::all_of(waiting, isFormer);
+    const bool hasOtherPreview = std::ranges::any_of(waiting, [&](const CBatchEntry* entry) {
+        return std::ranges::any_of(
+            waiting, [entry](const CBatchEntry* other) { return entry->IsPlaceOfOtherPreview(*other); });
+    });
+    const char* question =
+        isMixed ? GetLocalizedString(
+                      "Some of these frames were added before the program was started. Is their film in the "
+                      "scanner?",
+                      64611)
+                : GetLocalizedString(
+                      "Some of these frames lie at the same place, but were added with different previews. "
+                      "Is the film of all of them in the scanner?",
+                      64612);
+    if ((isMixed || hasOtherPreview) && !AskYesNoMessage(this, question)) return false;
+    for (CBatchEntry* entry : waiting) {
         entry->SetOfFormerSession(false);
+        entry->SetPreview(GetPreviewWindow()->GetCaptureFlow()->GetNumberOfPreview());
+    }
     return true;
 }
 
 void CDlgToolBatchScan::OnScan() {
-    if (CBusyLock::IsBusy() || !ConfirmFramesOfFormerSession()) return;
+    if (CBusyLock::IsBusy() || !ConfirmFilm()) return;
     {
         CBatchRun run(*GetPreviewWindow(), m_entries, this, [this] { ShowEntries(); });
         const ScopedValue running(m_pRun, &run);

@@ -52,7 +52,7 @@ private:
     void OnClear();
     void OnPositionEntered();
     void OnPreviewEach();
-    bool ConfirmFramesOfFormerSession();
+    bool ConfirmFilm();
     void OnScan();
     void OnStop();
 

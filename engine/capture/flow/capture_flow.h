@@ -287,6 +287,8 @@ public:
     // A number for the holder or feeder that the last preview has shown, and for the one that is in the
     // scanner now. 0 where they aren't recognized.
     std::int32_t GetHolderOfPreview() const { return m_holderOfPreview; }
+    // Each gets the next one.
+    int GetNumberOfPreview() const { return m_numberOfPreview; }
     // For a preview whose frame was known before.
     void SetHolderOfPreview(std::int32_t holder) { m_holderOfPreview = holder; }
     // Another scanner has taken the cable since, and has another film. Also tells the device manager which
@@ -640,6 +642,7 @@ private:
     FrameId m_customFrame = kNoFrame;
     FrameId m_frameOfHolder = kNoFrame;
     std::int32_t m_holderOfPreview = 0;
+    int m_numberOfPreview = 0;
     // By model and name; empty without a preview.
     std::string m_scannerOfPreview;
     InsertedHolder m_holderTypeOfPreview = kHolderNone;

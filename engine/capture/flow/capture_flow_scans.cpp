@@ -156,6 +156,7 @@ void CCaptureFlow::ForgetFilmOfPreview() {
 ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent) {
     // Another scanner may have taken the cable, which nothing tells.
     m_scannerOfPreview = FindScanner();
+    ++m_numberOfPreview;
     m_nDisplayState = DisplayState::kScan;
     m_imageData.SelectImageSource(kSourceScanner);
     ScanStatus status = m_imageData.GetActiveSource() ? ScanStatus::kOK : ScanStatus::kNotConnected;

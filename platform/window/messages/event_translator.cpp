@@ -27,6 +27,7 @@
 #include "platform/window/controls/native_control.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/dialog_keys.h"
+#include "platform/window/dialogs/dialog_window.h"
 #include "platform/window/messages/virtual_keys.h"
 #include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
@@ -203,6 +204,14 @@ void FollowClickOfInterrupted(const NativeWindow& field) {
     constexpr std::uint64_t timeToNotice = 1500;
     if (s_interruption && GetTickCount64() - s_interruption->time < timeToNotice)
         s_interruption->field = field.m_handle;
+}
+
+// A dialog may take the keyboard back at once, but what is typed after a click into such a field is meant for
+// that one.
+void KeepTextFromDialog(const NativeWindow& field) {
+    const HWND dialog = GetModalDialog();
+    if (dialog && dialog != TopLevelOf(field))
+        s_interruption = {dialog, field.m_handle, GetTickCount64(), true, 0, true};
 }
 
 QWidget* InnerWidget(const NativeWindow& window) {
@@ -646,6 +655,7 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
         receiver->setFocus(Qt::MouseFocusReason);
         FollowClickOfInterrupted(*target);
     }
+    if (target && target->m_takesInputAlways && IsPress(*event)) KeepTextFromDialog(*target);
     if (!target) {
         event->accept();
         return true;

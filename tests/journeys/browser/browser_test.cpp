@@ -1027,6 +1027,18 @@ TEST_F(ClassPhotos, ANameGoesOnBesideAMessageThatReturnAloneCloses) {
         user.WaitUntil([end = GetTickCount64() + 1100] { return GetTickCount64() > end; });
         user.Press(VK_RETURN);
         user.WaitUntil([] { return GetWaitingMessageBox() == nullptr; });
+
+        user.Do([&] { user.Control(Form(), kRotateClockwise).SetFocus(); });
+        user.Do([] { ShowMessageBox("The camera is no longer available!"); });
+        user.WaitUntil([] { return GetWaitingMessageBox() != nullptr; });
+        user.Click(user.Control(Browser(), kNameField));
+        // As some desktops do.
+        user.Do([] { GetWaitingMessageBox()->SetForegroundWindow(); });
+        user.Type("Rosa");
+        user.Press(VK_RETURN);
+        EXPECT_EQ(name.GetWindowText(), "Rosa");
+        ASSERT_TRUE(GetWaitingMessageBox());
+        user.Click(user.Control(*GetWaitingMessageBox(), IDOK));
     });
 }
 

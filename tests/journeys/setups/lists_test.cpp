@@ -148,6 +148,21 @@ TEST_F(BatchJourney, EachFrameKeepsItsSetupAndOneThatFailsIsPassedOver) {
     });
 }
 
+TEST_F(BatchJourney, AsksBeforeTwoFilmsThatLayAtOnePlaceAreScanned) {
+    Run([&](User& user) {
+        for (const char* film : {"first.tif", "second.tif"}) {
+            Press(user, kCaptureButton);
+            Add(user, film);
+        }
+        user.ExpectBox("added with different previews", IDNO);
+        Push(user, OpenBatch(user), "Scan");
+        EXPECT_THAT(States(user), ElementsAre("Waiting", "Waiting"));
+        user.ExpectBox("added with different previews", IDYES);
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
+    });
+}
+
 TEST_F(BatchJourney, AfterARunTheNextFilmHasItsOwnSettings) {
     Run([&](User& user) {
         Preferences().SetQvxDPIResize(12);

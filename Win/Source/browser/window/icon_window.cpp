@@ -14,12 +14,14 @@
 #include "Win/Source/framework/windows/rect_functions.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/controls/tool_buttons.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/crop_mask_option_dialog.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/commands/command_ids.h"
 #include "common/clock.h"
+#include "engine/capture/devices/device.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
@@ -105,6 +107,12 @@ void CEditIconWindow::EndReading(const CString& nameOfLast) {
 void CEditIconWindow::OnLostReading(const CString& text) {
     m_readings.push_back(text);
     PostMessage(kMessageNameRead);
+}
+
+bool CEditIconWindow::TakesReadings() const {
+    const CPreviewWindow* const form = GetMainPreviewWindow();
+    const CDevice* const device = form ? form->GetCurrentDevice() : nullptr;
+    return !device || device->IsCamera();
 }
 
 LRESULT CEditIconWindow::WindowProc(UINT message, WPARAM wParam, LPARAM lParam) {

@@ -33,6 +33,8 @@ public:
     bool PreTranslateMessage(MSG* message) override;
 
     void OnLostReading(const CString& text) override;
+    // Scans get their names when they are saved.
+    bool TakesReadings() const override;
     void OnReadingBehind(const CString& former) override { m_beforeReading = former; }
 
 protected:
