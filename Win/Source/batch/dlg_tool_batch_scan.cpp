@@ -319,26 +319,30 @@ bool CDlgToolBatchScan::ConfirmFilm() {
     std::vector<CBatchEntry*> waiting;
     for (const auto& entry : m_entries)
         if (entry->GetState() != BatchState::Done) waiting.push_back(entry.get());
-    const auto isFormer = [](const CBatchEntry* entry) { return entry->IsOfFormerSession(); };
-    const bool isMixed = std::ranges::any_of(waiting, isFormer) && !std::ranges::all_of(waiting, isFormer);
+    const bool isFormer = std::ranges::any_of(waiting, &CBatchEntry::IsOfFormerSession);
+    std::vector<const CBatchEntry*> films(waiting.begin(), waiting.end());
+    CBatchEntry shown;
+    if (GetDeviceScanner() && GetPreviewWindow()->GetCaptureFlow()->GetNumberOfPreview() > 0) {
+        TakeCurrentSettings(shown, GetImageDescription()->GetFeederPosition());
+        films.push_back(&shown);
+    }
     const bool hasOtherPreview = std::ranges::any_of(waiting, [&](const CBatchEntry* entry) {
         return std::ranges::any_of(
-            waiting, [entry](const CBatchEntry* other) { return entry->IsPlaceOfOtherPreview(*other); });
+            films, [entry](const CBatchEntry* other) { return entry->IsPlaceOfOtherPreview(*other); });
     });
     const char* question =
-        isMixed ? GetLocalizedString(
-                      "Some of these frames were added before the program was started. Is their film in the "
-                      "scanner?",
-                      64611)
-                : GetLocalizedString(
-                      "Some of these frames lie at the same place, but were added with different previews. "
-                      "Is the film of all of them in the scanner?",
-                      64612);
-    if ((isMixed || hasOtherPreview) && !AskYesNoMessage(this, question)) return false;
-    for (CBatchEntry* entry : waiting) {
+        isFormer
+            ? GetLocalizedString(
+                  "Some of these frames were added before the program was started. Is their film in the "
+                  "scanner?",
+                  64611)
+            : GetLocalizedString(
+                  "Some of these frames were added with another preview of the same place. Is their film in "
+                  "the scanner?",
+                  64612);
+    if ((isFormer || hasOtherPreview) && !AskYesNoMessage(this, question)) return false;
+    for (CBatchEntry* entry : waiting)
         entry->SetOfFormerSession(false);
-        entry->SetPreview(GetPreviewWindow()->GetCaptureFlow()->GetNumberOfPreview());
-    }
     return true;
 }
 
@@ -350,6 +354,9 @@ void CDlgToolBatchScan::OnScan() {
         UpdateButtons();
         run.Run();
     }
+    // Of the same film. The run may have made previews, too.
+    for (const auto& entry : m_entries)
+        entry->SetPreview(GetPreviewWindow()->GetCaptureFlow()->GetNumberOfPreview());
     ShowEntries();
     // Whoever has closed the window during the run would not learn why a frame is missing.
     const auto hasFailed = [](const auto& entry) { return entry->GetState() == BatchState::Failed; };

@@ -248,6 +248,9 @@ public:
             if (acceptMode() == AcceptSave) LetNameCount(*field);
         }
         QFileDialog::accept();
+        // The user doesn't replace a file, and gives another name.
+        if (QLineEdit* field = GetNameField(); field && isVisible() && acceptMode() == AcceptSave)
+            field->selectAll();
     }
 
     void ReleaseResult() {

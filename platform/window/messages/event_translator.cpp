@@ -206,14 +206,6 @@ void FollowClickOfInterrupted(const NativeWindow& field) {
         s_interruption->field = field.m_handle;
 }
 
-// A dialog may take the keyboard back at once, but what is typed after a click into such a field is meant for
-// that one.
-void KeepTextFromDialog(const NativeWindow& field) {
-    const HWND dialog = GetModalDialog();
-    if (dialog && dialog != TopLevelOf(field))
-        s_interruption = {dialog, field.m_handle, GetTickCount64(), true, 0, true};
-}
-
 QWidget* InnerWidget(const NativeWindow& window) {
     QWidget* inner = window.m_widget->focusProxy();
     return inner ? inner : window.m_widget;
@@ -464,10 +456,15 @@ bool PreTranslate(MSG& message) {
 
 }  // namespace
 
+static EventTranslator* s_translator = nullptr;
+
 void EventTranslator::Install() {
-    static EventTranslator* translator = new EventTranslator;
-    qApp->installEventFilter(translator);
-    FollowKeysOfDisplay();
+    s_translator = new EventTranslator;
+    qApp->installEventFilter(s_translator);
+    FollowKeysOfDisplay([] {
+        if (!QApplication::activeModalWidget()) return;
+        QTimer::singleShot(0, qApp, [place = QCursor::pos()] { ClickBesideDialog(place); });
+    });
     OutliveDisplay();
 }
 
@@ -636,6 +633,7 @@ void EventTranslator::HandOver(const MSG& message, QObject* receiver, QEvent* ev
 bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     NoteHeldKeys(*event);
     if (IsPress(*event)) m_reading.NoteUse(*receiver);
+    if (IsPress(*event)) m_fieldBesideDialog.End();
     if (IsPress(*event)) s_acceptedText.reset();
     NativeWindow* window = NativeWindow::FromWidget(receiver);
     NativeWindow* capture = NativeWindow::Find(GetCaptureHandle());
@@ -655,7 +653,9 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
         receiver->setFocus(Qt::MouseFocusReason);
         FollowClickOfInterrupted(*target);
     }
-    if (target && target->m_takesInputAlways && IsPress(*event)) KeepTextFromDialog(*target);
+    const NativeWindow* const dialog = NativeWindow::Find(GetModalDialog());
+    if (target && target->m_takesInputAlways && IsPress(*event) && dialog)
+        m_fieldBesideDialog.Begin(*dialog->m_widget, *target);
     if (!target) {
         event->accept();
         return true;
@@ -732,24 +732,23 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     if (isRepeating) return NativeWindow::FromWidget(receiver) != nullptr;
     // Also for the early look at a key: a modifier may have been released where we did not see it.
     NoteHeldKeys(*event);
+    const bool isCommand = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier);
+    const bool mayBeText = down && !isCommand && !IsModifier(event->key()) && event->key() != Qt::Key_Escape;
+    if (const NativeWindow* field = mayBeText ? m_fieldBesideDialog.Find(*receiver, *event) : nullptr) {
+        GiveTextTo(*field, *event);
+        return true;
+    }
+    if (down && !IsModifier(event->key())) m_fieldBesideDialog.End();
     NativeWindow* window = NativeWindow::FromWidget(receiver);
-    if (!window) return false;
+    if (!window) return m_letterForQuestion.Takes(*receiver, *event);
     if (down && WasPressedElsewhere(*event, *window)) {
         event->accept();
         return true;
     }
-    const bool isCommand = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier);
-    if (down && !isCommand && !IsModifier(event->key()) && event->key() != Qt::Key_Escape) {
-        if (const NativeWindow* field = FieldOfInterruptedText(*window);
-            field && IsOfInterruptedText(*event)) {
-            event->accept();
-            if (event->type() != QEvent::KeyPress) return true;
-            const bool endsText = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-            s_lastPress = {GetTickCount64(), !endsText};
-            m_reading.FindField();
-            HandOver(KeyMessage(field->m_handle, *event), InnerWidget(*field), event);
-            return true;
-        }
+    const NativeWindow* const field = mayBeText ? FieldOfInterruptedText(*window) : nullptr;
+    if (field && IsOfInterruptedText(*event)) {
+        GiveTextTo(*field, *event);
+        return true;
     }
     if (down && !IsModifier(event->key())) EndInterruptionByClick();
     const bool isText = down && IsTyping(*event);
@@ -820,6 +819,38 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     return true;
 }
 
+// It has no keyboard.
+void EventTranslator::GiveTextTo(const NativeWindow& field, QKeyEvent& press) {
+    press.accept();
+    if (press.type() != QEvent::KeyPress) return;
+    const bool endsText = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
+    s_lastPress = {GetTickCount64(), !endsText};
+    m_reading.FindField();
+    const QString text = m_accented.Add(press);
+    if (!FindAccent(press.key()).isNull()) return;
+    QKeyEvent whole(press.type(), press.key(), press.modifiers(), press.nativeScanCode(),
+                    press.nativeVirtualKey(), press.nativeModifiers(), text, press.isAutoRepeat(),
+                    static_cast<quint16>(press.count()));
+    whole.setTimestamp(press.timestamp());
+    HandOver(KeyMessage(field.m_handle, whole), InnerWidget(field), &whole);
+}
+
+void EventTranslator::ClickBesideDialog(QPoint place) {
+    QWidget* const clicked = QApplication::widgetAt(place);
+    QWidget* const dialog = QApplication::activeModalWidget();
+    const NativeWindow* const field = clicked ? NativeWindow::FromWidget(clicked) : nullptr;
+    if (!dialog || !field || !field->m_takesInputAlways || !field->m_enabled) return;
+    s_translator->m_reading.NoteUse(*clicked);
+    s_translator->m_fieldBesideDialog.Begin(*dialog, *field);
+    // Within its window.
+    InnerWidget(*field)->setFocus(Qt::MouseFocusReason);
+    const CPoint client = field->ToClient(field->m_widget->mapFromGlobal(place));
+    for (const UINT message : {WM_LBUTTONDOWN, WM_LBUTTONUP}) {
+        const LPARAM point = MAKELPARAM(client.x, client.y);
+        HandOver({{field->m_handle, message, 0, point, GetTickCount(), FromQPoint(place)}, nullptr, nullptr});
+    }
+}
+
 void EventTranslator::TakeBackReading() {
     constexpr std::size_t mostWaiting = 99;
     QWidget* const field = m_reading.GetOtherField();
@@ -840,6 +871,7 @@ bool EventTranslator::EndReading(const QObject& receiver, const QEvent& event) {
     const bool isPress = event.type() == QEvent::KeyPress && receiver.isWindowType();
     if (!isPress && event.type() != QEvent::ShortcutOverride) return false;
     const auto& key = static_cast<const QKeyEvent&>(event);
+    AddComposedToReading(key.timestamp());
     const bool isEnd = m_reading.IsEndedBy(key) && FindFieldForReadings();
     if (isPress && isEnd) {
         TakeBackReading();
@@ -861,10 +893,13 @@ bool EventTranslator::KeepForQt(QWindow* window, QEvent* event) {
     if (event == m_givenToQt || (!isKey && !isButton)) return false;
     const QWidget* const focus = QApplication::focusWidget();
     const int key = isKey ? static_cast<const QKeyEvent&>(*event).key() : 0;
+    const QWidget* const widget = QWidget::find(window->winId());
+    const bool isForField = isKey && widget && m_keptForQt.empty() &&
+                            m_fieldBesideDialog.Find(*widget, static_cast<const QKeyEvent&>(*event));
+    if (isForField) return false;
     const bool mayAsk = isButton || key == Qt::Key_Return || key == Qt::Key_Enter ||
                         (focus && !focus->testAttribute(Qt::WA_InputMethodEnabled));
     if (m_keptForQt.empty() && !(mayAsk && MessageQueue::Get().IsBetweenWork())) return false;
-    const QWidget* const widget = QWidget::find(window->winId());
     if (!qobject_cast<const QDialog*>(widget) || NativeWindow::FromWidget(widget)) return false;
     if (m_keptForQt.empty()) GiveToQtAfterWork();
     m_keptForQt.push_back({std::unique_ptr<QEvent>(event->clone()), window});
@@ -903,7 +938,16 @@ static bool IsListOfNames(const QWidget& widget) {
     return widget.windowType() == Qt::Popup && qobject_cast<const QAbstractItemView*>(&widget);
 }
 
+void EventTranslator::AddComposedToReading(std::uint64_t latest) {
+    for (Composed& composed : m_composed) {
+        if (composed.time > latest || std::exchange(composed.isInReading, true)) continue;
+        m_reading.AddComposed(static_cast<const QInputMethodEvent&>(*composed.event).commitString(),
+                              composed.time);
+    }
+}
+
 void EventTranslator::HandOverComposed(std::uint64_t latest) {
+    AddComposedToReading(latest);
     while (!m_composed.empty() && m_composed.front().time <= latest) {
         const Composed composed = std::move(m_composed.front());
         m_composed.pop_front();
@@ -913,6 +957,7 @@ void EventTranslator::HandOverComposed(std::uint64_t latest) {
         // It would also choose the first name with that letter.
         if (receiver && IsListOfNames(*receiver) && receiver->focusProxy()) receiver = receiver->focusProxy();
         if (!receiver) continue;
+        if (const NativeWindow* field = m_fieldBesideDialog.Find(*receiver)) receiver = InnerWidget(*field);
         if (NativeWindow* window = NativeWindow::FromWidget(receiver)) {
             if (NativeWindow* field = FieldOfInterruptedText(*window)) {
                 window = field;

@@ -7,6 +7,7 @@
 
 #include "platform/window/messages/lost_reading.h"
 #include "platform/window/messages/message_queue.h"
+#include "platform/window/messages/text_beside_dialog.h"
 
 class NativeWindow;
 class QContextMenuEvent;
@@ -21,6 +22,8 @@ class QWidget;
 class EventTranslator : public QObject {
 public:
     static void Install();
+    // Somebody clicks at that place of the screen while Qt keeps input from all but one of its own dialogs.
+    static void ClickBesideDialog(QPoint place);
 
     // PreTranslateMessage, then Dispatch.
     static void Deliver(const InputEvent& input);
@@ -62,7 +65,9 @@ private:
     bool WheelEvent(QWidget* receiver, QWheelEvent* event);
     bool KeyEvent(QWidget* receiver, QKeyEvent* event);
     bool WasPressedElsewhere(const QKeyEvent& press, NativeWindow& window);
+    void GiveTextTo(const NativeWindow& field, QKeyEvent& press);
     bool TextEvent(QWidget* receiver, QInputMethodEvent* event);
+    void AddComposedToReading(std::uint64_t latest);
     // Whether that is the end of one which no field has got.
     bool EndReading(const QObject& receiver, const QEvent& event);
     void TakeBackReading();
@@ -88,6 +93,7 @@ private:
         std::unique_ptr<QEvent> event;
         QPointer<QObject> receiver;
         std::uint64_t time;
+        bool isInReading = false;
     };
     std::deque<Composed> m_composed;
     // To a field of one of Qt's own dialogs.
@@ -100,6 +106,10 @@ private:
     std::deque<Kept> m_keptForQt;
     const QEvent* m_givenToQt = nullptr;
     LostReading m_reading;
+    FieldBesideDialog m_fieldBesideDialog;
+    LetterForQuestion m_letterForQuestion;
+    // For a field that hasn't the keyboard.
+    AccentedText m_accented;
     // Of fields that may get them only when the program has done its work.
     std::deque<CString> m_formerTexts;
 

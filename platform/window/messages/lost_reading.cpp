@@ -18,21 +18,10 @@ constexpr quint64 kLongestPauseAfterOne = 20;
 // Before it. The last letter and the Return of a text may come as fast.
 constexpr quint64 kShortestPauseBefore = 200;
 
-// Only a field gets a letter with its accent. Keys and accents are in the same order.
-QChar FindAccent(int deadKey) {
-    constexpr char16_t accents[] =
-        u"\u0300\u0301\u0302\u0303\u0304\u0306\u0307\u0308\u030A\u030B\u030C\u0327\u0328";
-    const int place = deadKey - Qt::Key_Dead_Grave;
-    return place >= 0 && place < static_cast<int>(std::size(accents)) - 1 ? accents[place] : QChar();
-}
-
 }  // namespace
 
 void LostReading::Add(const QKeyEvent& press) {
-    const quint64 time = press.timestamp();
-    const quint64 pause = time - std::exchange(m_time, time);
-    const bool goesOn = time != 0 && pause <= kLongestPause;
-    if (!goesOn) m_isTyped = pause < kShortestPauseBefore;
+    const bool goesOn = GoesOn(press.timestamp(), kLongestPause);
     const bool isEnd = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
     const bool isText = !press.text().isEmpty() && press.text()[0].isPrint();
     // By hand, or with a key that leads to a field or changes its text.
@@ -42,15 +31,33 @@ void LostReading::Add(const QKeyEvent& press) {
     if (isUse && QApplication::focusWidget()) NoteUse(*QApplication::focusWidget());
     if (!goesOn || isEnd || press.modifiers() & (Qt::ControlModifier | Qt::AltModifier)) {
         m_text.clear();
-        m_accent = {};
+        m_accented.Clear();
     }
-    const QChar accent = FindAccent(press.key());
-    if (!accent.isNull()) m_accent = accent;
-    if (!isText) return;
+    const QString text = m_accented.Add(press);
+    if (isText) AddText(text);
+}
+
+void LostReading::AddComposed(const QString& text, quint64 time) {
+    // The dead key, and maybe Shift, are between the letters.
+    constexpr quint64 mostKeys = 3;
+    if (text.isEmpty() || time == 0) return;
+    if (!GoesOn(time, mostKeys * kLongestPause)) {
+        if (!m_text.isEmpty() && QApplication::focusWidget()) NoteUse(*QApplication::focusWidget());
+        m_text.clear();
+    }
+    AddText(text);
+}
+
+bool LostReading::GoesOn(quint64 time, quint64 longestPause) {
+    const quint64 pause = time - std::exchange(m_time, time);
+    const bool goesOn = time != 0 && pause <= longestPause;
+    if (!goesOn) m_isTyped = pause < kShortestPauseBefore;
+    return goesOn;
+}
+
+void LostReading::AddText(const QString& text) {
     if (m_text.isEmpty()) Begin();
-    m_text += press.text();
-    if (!m_accent.isNull()) m_text += std::exchange(m_accent, {});
-    m_text = m_text.normalized(QString::NormalizationForm_C);
+    m_text += text;
 }
 
 static CString GetTextOf(const QWidget& field) {

@@ -7,6 +7,7 @@
 #include <QString>
 #include <QWidget>
 
+#include "platform/window/messages/accented_text.h"
 #include "platform/window/window.h"
 
 class QKeyEvent;
@@ -14,6 +15,8 @@ class QKeyEvent;
 class LostReading {
 public:
     void Add(const QKeyEvent& press);
+    // What a dead key and others have become in a field, with the time of the last one.
+    void AddComposed(const QString& text, quint64 time);
     // Somebody clicks there.
     void NoteUse(const QWidget& widget);
     // A field gets the last letter, though it has no keyboard.
@@ -30,6 +33,8 @@ public:
     const CString& GetFormerText() const { return m_formerText; }
 
 private:
+    bool GoesOn(quint64 time, quint64 longestPause);
+    void AddText(const QString& text);
     void Begin();
     bool EndsText(const QKeyEvent& press) const;
 
@@ -39,8 +44,7 @@ private:
     quint64 m_time = 0;
     // By hand.
     bool m_isTyped = false;
-    // Of a dead key, for the next letter.
-    QChar m_accent;
+    AccentedText m_accented;
     QPointer<QWidget> m_otherField;
     CString m_formerText;
     // The last that somebody has clicked or typed in.

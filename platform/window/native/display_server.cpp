@@ -146,6 +146,7 @@ namespace {
 
 class KeyClock : public QAbstractNativeEventFilter {
 public:
+    void SetOnClick(std::function<void()> onClick) { m_onClick = std::move(onClick); }
     bool nativeEventFilter(const QByteArray& type, void* message, qintptr*) override {
         if (type != "xcb_generic_event_t") return false;
         const auto* event = static_cast<const xcb_generic_event_t*>(message);
@@ -158,6 +159,7 @@ public:
         const auto* mouse = static_cast<const MouseEvent*>(message);
         if (kind == XCB_GE_GENERIC && mouse->kind >= kButtonPress && mouse->kind <= kMotion)
             Compare(mouse->time);
+        if (kind == XCB_GE_GENERIC && mouse->kind == kButtonPress && mouse->button == 1) m_onClick();
         return false;
     }
     quint64 GetLastPress() const { return m_lastPress; }
@@ -175,6 +177,7 @@ private:
         std::uint32_t length;
         std::uint16_t kind, device;
         std::uint32_t time;
+        std::uint32_t button;
     };
     static constexpr int kButtonPress = 4, kMotion = 6;
 
@@ -182,6 +185,7 @@ private:
     // The server has a clock of its own. An event that came at once shows how far it is off.
     void Compare(quint64 time) { m_least = std::min(m_least.value_or(GetAhead(time)), GetAhead(time)); }
 
+    std::function<void()> m_onClick;
     quint64 m_lastPress = 0;
     std::optional<std::int64_t> m_least;
 };
@@ -193,7 +197,8 @@ KeyClock& GetKeyClock() {
 
 }  // namespace
 
-void FollowKeysOfDisplay() {
+void FollowKeysOfDisplay(std::function<void()> onClick) {
+    GetKeyClock().SetOnClick(std::move(onClick));
     if (GetConnection()) qApp->installNativeEventFilter(&GetKeyClock());
 }
 

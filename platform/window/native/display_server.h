@@ -2,6 +2,7 @@
 #pragma once
 
 #include <Qt>
+#include <functional>
 #include <optional>
 
 class QWidget;
@@ -36,7 +37,8 @@ quint64 GetTimeOfLastKey();
 // For how many milliseconds the user's press or click with that time has waited for the program; 0 where it
 // can't be told.
 quint64 GetDelayOfInput(quint64 time);
-void FollowKeysOfDisplay();
+// The function is called for each click, also for those that Qt keeps from a window.
+void FollowKeysOfDisplay(std::function<void()> onClick);
 // Whether the key of that X11 key code is down now; false on any other window system.
 bool QueryKeyDown(quint32 keyCode);
 

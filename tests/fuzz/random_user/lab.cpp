@@ -203,10 +203,9 @@ private:
     // Only with this one the picture has the colours of the scene.
     void ChooseStandardSetup() {
         // A picture that is shown takes it, too.
-        if (IsTiffSourceActive())
-            std::erase_if(m_rawFiles, [](const RawFile& file) {
-                return file.name.ends_with(Flow().GetCurrentImageSpec().GetName());
-            });
+        for (RawFile& file : m_rawFiles)
+            file.isChanged |=
+                IsTiffSourceActive() && file.name.ends_with(Flow().GetCurrentImageSpec().GetName());
         Select(FormItem::kSetupCombo, kStandardSetups[GetLoadedFilm().GetType()]);
     }
     void Push(CWnd& window, UINT button) {

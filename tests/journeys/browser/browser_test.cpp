@@ -1,5 +1,7 @@
 // A day's work in the Thumbnails and Import windows.
 #include <QApplication>
+#include <QDialog>
+#include <QLineEdit>
 #include <QMenu>
 #include <QTest>
 #include <QTimer>
@@ -1042,6 +1044,35 @@ TEST_F(ClassPhotos, ANameGoesOnBesideAMessageThatReturnAloneCloses) {
     });
 }
 
+TEST_F(ClassPhotos, WhatIsTypedAfterAClickBesideADialogOfQtIsTheName) {
+    PhotographClass([&](User& user) {
+        CWnd& name = SelectName(user, "Anna");
+        QDialog dialog;
+        QLineEdit file("slide.tif", &dialog);
+        user.Do([&] {
+            dialog.setModal(true);
+            dialog.show();
+            dialog.activateWindow();
+        });
+        user.WaitUntil([&] { return QApplication::focusWidget() == &file; });
+        user.Do([&] {
+            const CPoint place = name.GetWindowRect().CenterPoint();
+            EventTranslator::ClickBesideDialog({place.x, place.y});
+        });
+        for (const char* text : {"Rosa", "Ott"}) {
+            for (const char* letter = text; *letter; ++letter)
+                user.Do([&] { QTest::keyClick(dialog.windowHandle(), *letter); });
+            user.WaitUntil([end = GetTickCount64() + 1100] { return GetTickCount64() > end; });
+            // Late, and still no answer to the dialog.
+            user.Do([&] { QTest::keyClick(dialog.windowHandle(), Qt::Key_Return); });
+            EXPECT_EQ(name.GetWindowText(), text);
+        }
+        EXPECT_TRUE(dialog.isVisible());
+        EXPECT_EQ(file.text(), "slide.tif");
+        user.Do([&] { dialog.close(); });
+    });
+}
+
 TEST_F(ClassPhotos, ANameGoesOnBesideTwoMessages) {
     PhotographClass([&](User& user) {
         const CWnd& name = SelectName(user, "Anna");
@@ -1088,6 +1119,11 @@ TEST_F(ClassPhotos, TheNextNameTakesThePlaceOfTheLastOneWithoutASelection) {
         });
         user.Type("va");
         EXPECT_EQ(name.GetWindowText(), "Éva");
+        user.Press(VK_RETURN);
+        user.Do([&] { name.SetSel(2, 2); });
+        user.Click(name);
+        user.Type("Ida");
+        EXPECT_EQ(name.GetWindowText(), "Ida");
     });
 }
 

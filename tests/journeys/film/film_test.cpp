@@ -60,6 +60,11 @@ protected:
         };
     }
 
+    std::ptrdiff_t CountRawFiles() const {
+        return std::ranges::count_if(std::filesystem::recursive_directory_iterator(HostInHome("")),
+                                     [](const auto& file) { return file.path().extension() == ".qvx"; });
+    }
+
     // In centimetres.
     FilmPoint ToFrame(ScenePoint point) const {
         const CImageDescription& description = *GetImageDescription();
@@ -1011,12 +1016,8 @@ TEST_F(FilmJourney, TheNextStartTellsFromWhichSlideOnALogoutHasCutARunShort) {
         Press(user, kCaptureButton);
         Flow().GetPreferences().SetQvxDPIResize(12);
         Flow().GetPreferences().SetFeederToPosition(9);
-        const auto countFiles = [this] {
-            return std::ranges::count_if(std::filesystem::recursive_directory_iterator(HostInHome("")),
-                                         [](const auto& file) { return file.path().extension() == ".qvx"; });
-        };
         std::thread session([&] {
-            while (countFiles() < 2)
+            while (CountRawFiles() < 2)
                 std::this_thread::sleep_for(std::chrono::milliseconds(20));
             kill(getpid(), SIGTERM);
         });
@@ -1026,6 +1027,30 @@ TEST_F(FilmJourney, TheNextStartTellsFromWhichSlideOnALogoutHasCutARunShort) {
     });
     const auto start = [this] { Run([](User& user) { user.WaitUntilIdle(); }); };
     EXPECT_NONFATAL_FAILURE(start(), "Pos. ");
+}
+
+TEST_F(FilmJourney, TheNextStartRepeatsAReportThatNobodyHasClosed) {
+    Connect([&](SimulatedDevices& devices) {
+        m_scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::BatchFeeder});
+    });
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        Flow().GetPreferences().SetFeederToPosition(7);
+        constexpr std::int32_t fullSize = 2;
+        Flow().GetPreferences().SetCropOption(fullSize);
+        std::jthread rest([&] {
+            while (CountRawFiles() < 1)
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            m_scanner->Load(Holder::BatchFeeder, Film::Blank);
+        });
+        user.Do([] { Form().ScanToQvxFiles(); });
+        user.WaitForWindow("Frames That Were Not Scanned");
+        kill(getpid(), SIGTERM);
+        user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
+    });
+    const auto start = [this] { Run([](User& user) { user.WaitUntilIdle(); }); };
+    EXPECT_NONFATAL_FAILURE(start(), " and later: not scanned");
 }
 
 TEST_F(FilmJourney, ASlideOfAFeederThatWasMirroredIsNoMeasureForTheNext) {

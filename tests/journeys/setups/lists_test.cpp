@@ -154,10 +154,10 @@ TEST_F(BatchJourney, AsksBeforeTwoFilmsThatLayAtOnePlaceAreScanned) {
             Press(user, kCaptureButton);
             Add(user, film);
         }
-        user.ExpectBox("added with different previews", IDNO);
+        user.ExpectBox("added with another preview", IDNO);
         Push(user, OpenBatch(user), "Scan");
         EXPECT_THAT(States(user), ElementsAre("Waiting", "Waiting"));
-        user.ExpectBox("added with different previews", IDYES);
+        user.ExpectBox("added with another preview", IDYES);
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
     });

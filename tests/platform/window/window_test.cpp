@@ -3,6 +3,7 @@
 #include <QDeadlineTimer>
 #include <QDialog>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QPushButton>
 #include <QTest>
 #include <QTimer>
@@ -11,6 +12,7 @@
 #include <optional>
 #include <thread>
 
+#include "common/clock.h"
 #include "platform/window/application.h"
 #include "platform/window/controls/scroll_bar.h"
 #include "platform/window/desktop.h"
@@ -19,6 +21,7 @@
 #include "platform/window/frames/view.h"
 #include "platform/window/messages/event_translator.h"
 #include "platform/window/messages/message_queue.h"
+#include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/user_beside_work.h"
 #include "platform/window/window.h"
@@ -780,6 +783,48 @@ TEST_F(WindowTest, AClickInADialogOfQtWaitsForTheEndOfTheWork) {
         ServeWindow(&m_top);
     EXPECT_EQ(clicksBetween, 0);
     RunUntil([&] { return clicks == 1; });
+}
+
+// Who types a name, or has it read, doesn't answer a question.
+TEST_F(WindowTest, OnlyALetterAloneAnswersAQuestionOfQt) {
+    QMessageBox question(QMessageBox::Question, "Save", "Replace it?", QMessageBox::Yes | QMessageBox::No);
+    question.show();
+    RunPending();
+    const auto wait = [](int milliseconds) {
+        const auto end = GetTickCount64() + milliseconds;
+        RunUntil([end] { return GetTickCount64() > end; });
+    };
+    for (const char letter : {'y', 'a', 'c', 'h', 't', ' ', '1', '\r'})
+        QTest::keyClick(question.windowHandle(), letter);
+    wait(1100);
+    EXPECT_TRUE(question.isVisible());
+    QTest::keyClick(question.windowHandle(), 'y');
+    RunUntil([&] { return !question.isVisible(); });
+    EXPECT_EQ(question.result(), QMessageBox::Yes);
+}
+
+TEST_F(WindowTest, AReadingWithAnAccentIsForNoFieldThatNobodyHasUsed) {
+    QLineEdit field;
+    field.show();
+    SetActiveWindowAtOnce(&field);
+    field.setFocus();
+    RunUntil([&] { return QApplication::focusWidget() == &field; });
+    LostReading reading;
+    quint64 time = 70'000;
+    const auto add = [&](const char* letter) {
+        QKeyEvent event(QEvent::KeyPress, *letter, {}, letter);
+        event.setTimestamp(time += 9);
+        reading.Add(event);
+    };
+    add("N");
+    add("o");
+    // The field has the dead key and the letter.
+    reading.AddComposed("\u00E9", time += 35);
+    add("k");
+    QKeyEvent end(QEvent::KeyPress, Qt::Key_Return, {}, "\r");
+    end.setTimestamp(time + 9);
+    EXPECT_TRUE(reading.IsEndedBy(end));
+    EXPECT_EQ(reading.GetText(), "No\u00E9k");
 }
 
 TEST_F(WindowTest, TurnsTheWheelSidewaysWithoutTheVerticalStyle) {

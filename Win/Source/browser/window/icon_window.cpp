@@ -54,9 +54,10 @@ constexpr COLORREF kWarningRed = RGB(255, 96, 84);
 void CEditIconWindow::OnLButtonDown(UINT flags, CPoint point) {
     // With a message in front the keys don't follow, and the click is repeated.
     const bool isFirst = std::exchange(m_isUntouched, IsModalDialogOpen());
-    // After Return, for example.
+    // After Return, for example. Another window that came up may have cost the selection.
+    const bool isForNext = IsWholeSelected() || m_counted == GetWindowText();
     const bool wasWholeByClick = std::exchange(m_isWholeByClick, false);
-    m_isClickedInto = isFirst || (IsWholeSelected() && !wasWholeByClick);
+    m_isClickedInto = isFirst || (isForNext && !wasWholeByClick);
     CWordsEdit::OnLButtonDown(flags, point);
 }
 
@@ -66,7 +67,7 @@ void CEditIconWindow::OnLButtonUp(UINT flags, CPoint point) {
     int end = 0;
     GetSel(start, end);
     if (!std::exchange(m_isClickedInto, false) || start != end) return m_counted.reset();
-    SetSel(0, -1);
+    SelectForNext();
     m_isWholeByClick = !IsModalDialogOpen();
 }
 

@@ -222,8 +222,11 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
                 .String() +
             "\n";
     if (errors.empty()) return;
+    // The session may end while nobody reads it.
+    KeepUnscannedPlaces(errors);
     CQvxBatchErrorDialog dialog(errors, this);
     DoModalWithAppDisabled(&dialog);
+    if (!IsAskedToEnd()) KeepUnscannedPlaces({});
 }
 
 void CPreviewWindow::ShowLastScannedFile() {

@@ -7,6 +7,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
+#include "platform/window/session.h"
 
 namespace {
 
@@ -77,5 +78,12 @@ bool CQvxBatchErrorDialog::OnInitDialog() {
     CThemeDialog::OnInitDialog();
     SetDlgItemText(kBatchErrorText, m_errors);
     DlgItemSetFocus(this, IDOK);
+    constexpr UINT milliseconds = 200;
+    SetTimer(1, milliseconds);
     return false;
+}
+
+void CQvxBatchErrorDialog::OnTimer(std::uintptr_t id) {
+    CThemeDialog::OnTimer(id);
+    if (IsAskedToEnd()) EndDialog(IDOK);
 }

@@ -44,6 +44,10 @@ public:
     CQvxBatchErrorDialog(const CString& errors, CWnd* parent);
     bool OnInitDialog() override;
 
+protected:
+    // The end of the session doesn't wait for it.
+    void OnTimer(std::uintptr_t id) override;
+
 private:
     const CString m_errors;
 };

@@ -1,0 +1,61 @@
+#include "platform/window/messages/text_beside_dialog.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QMessageBox>
+#include <QTimer>
+#include <algorithm>
+#include <memory>
+
+#include "common/clock.h"
+#include "common/scoped_value.h"
+#include "platform/window/messages/accented_text.h"
+#include "platform/window/native/native_window.h"
+
+constexpr std::uint64_t kLongestPause = 1000;
+
+static bool IsLetter(const QKeyEvent& press) {
+    return !press.text().isEmpty() && press.text()[0].isLetterOrNumber();
+}
+
+void FieldBesideDialog::Begin(QWidget& dialog, const NativeWindow& field) {
+    if (&dialog == field.m_widget->window()) return;
+    m_dialog = &dialog;
+    m_field = field.m_handle;
+}
+
+NativeWindow* FieldBesideDialog::Find(const QWidget& receiver) const {
+    NativeWindow* const field = m_dialog == receiver.window() ? NativeWindow::Find(m_field) : nullptr;
+    return field && field->m_takesInputAlways && field->m_enabled ? field : nullptr;
+}
+
+NativeWindow* FieldBesideDialog::Find(const QWidget& receiver, const QKeyEvent& press) const {
+    // A Return that comes late would otherwise answer the dialog.
+    constexpr int keys[] = {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Backspace, Qt::Key_Delete,
+                            Qt::Key_Left,   Qt::Key_Right, Qt::Key_Home,      Qt::Key_End};
+    const bool isText = !press.text().isEmpty() && press.text()[0].isPrint();
+    const bool isForField =
+        isText || std::ranges::count(keys, press.key()) > 0 || !FindAccent(press.key()).isNull();
+    return isForField ? Find(receiver) : nullptr;
+}
+
+bool LetterForQuestion::Takes(QWidget& receiver, const QKeyEvent& press) {
+    constexpr int pause = 300;
+    auto* const question = qobject_cast<QMessageBox*>(receiver.window());
+    const bool isCommand = press.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
+    const bool isEnd =
+        press.key() == Qt::Key_Space || press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
+    if (!question || m_isGiving || isCommand || press.type() != QEvent::KeyPress) return false;
+    const std::uint64_t now = GetTickCount64();
+    const bool goesOn = now - m_time < kLongestPause;
+    if (!IsLetter(press) && !(isEnd && goesOn)) return false;
+    m_time = now;
+    const int number = ++m_letters;
+    if (goesOn) return true;
+    QTimer::singleShot(pause, question, [=, this, letter = std::shared_ptr<QKeyEvent>(press.clone())] {
+        if (number != m_letters) return;
+        const ScopedValue giving(m_isGiving, true);
+        QApplication::sendEvent(question, letter.get());
+    });
+    return true;
+}
