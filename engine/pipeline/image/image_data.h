@@ -192,6 +192,8 @@ public:
     std::string GetNameOfCopy();
     // A picture's own setting may have its setup's name without being that setup.
     std::string GetNameForNewPicture();
+    // Whoever chooses the setup of its name has all of it again.
+    bool IsUnchangedSetup(const CImageSetting& setting);
     bool HasZoomOfSetup() const;
     // The end points, which are no part of that comparison.
     void TakeLevelsOfSetup();
@@ -231,6 +233,10 @@ protected:
     virtual std::unique_ptr<CImageDirectory> CreateDirectory(CStream& output);
 
 private:
+    std::vector<std::unique_ptr<CImageSetting>> LoadSetups(const std::string& name);
+    bool IsSetup(CImageSetting& setup, const CImageCorrection& correction,
+                 const CImageDescription& description);
+
     // Writes the file's directory; the stream then stands where the pixels begin.
     bool CreateTiffDirectory(CStream& output);
     // Copies an image that was written without its rotation. False when it was cancelled.

@@ -147,24 +147,46 @@ std::string CImageData::GetNameOfCopy() {
     return CompareWithSnapshot() && !m_name.ends_with('+') ? m_name + '+' : m_name;
 }
 
+std::vector<std::unique_ptr<CImageSetting>> CImageData::LoadSetups(const std::string& name) {
+    std::vector<std::unique_ptr<CImageSetting>> setups;
+    for (const bool isUserSetup : {false, true}) {
+        const std::int32_t id = m_setups ? m_setups->FindSetupByName(name, isUserSetup) : -1;
+        std::unique_ptr<CImageSetting> setup = MakeImageSetting();
+        if (id != -1 && m_setups->LoadSettingById(id, *setup->GetCorrection(), *setup->GetDescription()))
+            setups.push_back(std::move(setup));
+    }
+    return setups;
+}
+
+bool CImageData::IsSetup(CImageSetting& setup, const CImageCorrection& correction,
+                         const CImageDescription& description) {
+    setup.GetDescription()->TakeZoomOf(description);
+    CStreamMemory chosen;
+    CStreamMemory current;
+    WriteSnapshot(chosen, *setup.GetCorrection(), *setup.GetDescription());
+    WriteSnapshot(current, correction, description);
+    return chosen.GetBytes() == current.GetBytes();
+}
+
 std::string CImageData::GetNameForNewPicture() {
     const std::string name = GetNameOfCopy();
-    if (!m_setups || name.ends_with('+')) return name;
-    bool isKnown = false;
-    for (const bool isUserSetup : {false, true}) {
-        const std::int32_t id = m_setups->FindSetupByName(name, isUserSetup);
-        const std::unique_ptr<CImageSetting> setup = MakeImageSetting();
-        if (id == -1 || !m_setups->LoadSettingById(id, *setup->GetCorrection(), *setup->GetDescription()))
-            continue;
-        isKnown = true;
-        setup->GetDescription()->TakeZoomOf(*m_description);
-        CStreamMemory chosen;
-        CStreamMemory current;
-        WriteSnapshot(chosen, *setup->GetCorrection(), *setup->GetDescription());
-        WriteSnapshot(current, *m_correction, *m_description);
-        if (chosen.GetBytes() == current.GetBytes()) return name;
-    }
-    return isKnown ? name + '+' : name;
+    if (name.ends_with('+')) return name;
+    const std::vector<std::unique_ptr<CImageSetting>> setups = LoadSetups(name);
+    const bool isSetup = std::ranges::any_of(
+        setups, [this](const auto& setup) { return IsSetup(*setup, *m_correction, *m_description); });
+    return isSetup || setups.empty() ? name : name + '+';
+}
+
+bool CImageData::IsUnchangedSetup(const CImageSetting& setting) {
+    const CImageCorrection& correction = *setting.GetCorrection();
+    return std::ranges::any_of(LoadSetups(setting.GetName()), [&](const auto& setup) {
+        for (std::int32_t channel = 0; channel < 4; ++channel) {
+            if (setup->GetCorrection()->GetShadow(channel) != correction.GetShadow(channel) ||
+                setup->GetCorrection()->GetHighlight(channel) != correction.GetHighlight(channel))
+                return false;
+        }
+        return IsSetup(*setup, correction, *setting.GetDescription());
+    });
 }
 
 void CImageData::UpdateColorWorld(const CImageCorrection* correction) {

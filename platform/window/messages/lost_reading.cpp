@@ -91,6 +91,8 @@ void LostReading::Begin() {
 }
 
 void LostReading::NoteUse(const QWidget& widget) {
+    // What comes next is no more of the last text.
+    m_text.clear();
     if (widget.window()->windowType() != Qt::Popup) m_usedWindow = widget.window();
 }
 

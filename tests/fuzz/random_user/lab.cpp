@@ -106,7 +106,8 @@ public:
 private:
     std::vector<std::string> m_texts;
     const MessageBoxAnswers m_answers{[this](const MessageBoxRequest& request) {
-        Note(request.text.String());
+        // It is.
+        if (request.text.Find("Is their film in the scanner?") < 0) Note(request.text.String());
         const UINT buttons = request.type & MB_TYPEMASK;
         return buttons == MB_YESNO || buttons == MB_YESNOCANCEL ? IDYES : IDOK;
     }};

@@ -811,11 +811,15 @@ TEST_F(WindowTest, AReadingWithAnAccentIsForNoFieldThatNobodyHasUsed) {
     RunUntil([&] { return QApplication::focusWidget() == &field; });
     LostReading reading;
     quint64 time = 70'000;
-    const auto add = [&](const char* letter) {
+    const auto add = [&](const char* letter, quint64 pause = 9) {
         QKeyEvent event(QEvent::KeyPress, *letter, {}, letter);
-        event.setTimestamp(time += 9);
+        event.setTimestamp(time += pause);
         reading.Add(event);
     };
+    // By hand, before a click elsewhere.
+    add("a", 400);
+    reading.NoteUse(*NativeWindow::WidgetOf(&m_top));
+    time += 5000;
     add("N");
     add("o");
     // The field has the dead key and the letter.

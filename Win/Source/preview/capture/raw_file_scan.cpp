@@ -178,7 +178,7 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
         m_pPreview->ClearPictures(true);
     }
     if (!m_pThumbnailHandler->GetCurrentFolder().IsEqual(folder)) m_pThumbnailHandler->ShowFolder(folder);
-    const CNameHold name;
+    std::optional<CNameHold> name(std::in_place);
     RequirePlaceForRawFiles(m_pThumbnailHandler->GetNewImageFileSpec());
     // A run that ends with the program goes on with the same choices, and in the same folder.
     if (const CIconWindow* browser = GetApp()->GetBrowserWindow()) browser->NoteState();
@@ -207,6 +207,8 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
         SetMainStatusText(41936);
     }
     ShowLastScannedFile();
+    // The messages may stand there for long.
+    name.reset();
     notices.reset();
     if (IsAskedToEnd()) {
         if (const std::int32_t place = m_pCaptureFlow->GetPlaceAtExit(); place > 0)
