@@ -190,6 +190,12 @@ CBatchEntry* CDlgToolBatchScan::GetEntryToChange() const {
     return row == -1 || CBusyLock::IsBusy() ? nullptr : m_entries.at(row).get();
 }
 
+// Without a preview it is for any film.
+static void NoteFilm(CBatchEntry& entry) {
+    const int preview = GetMainPreviewWindow()->GetCaptureFlow()->GetNumberOfPreview();
+    entry.SetPreview(preview > 0 ? std::optional(preview) : std::nullopt);
+}
+
 void CDlgToolBatchScan::TakeCurrentSettings(CBatchEntry& entry, std::int16_t place) const {
     CImageDescription description = *GetImageDescription();
     description.SetFeederPosition(place);
@@ -199,7 +205,7 @@ void CDlgToolBatchScan::TakeCurrentSettings(CBatchEntry& entry, std::int16_t pla
     // There is none for a moment while the devices are looked for.
     if (const CDevice* device = GetPreviewWindow()->GetCurrentDevice()) entry.SetScanner(*device);
     entry.SetHolder(GetPreviewWindow()->GetCaptureFlow()->GetHolderOfPreview());
-    entry.SetPreview(GetPreviewWindow()->GetCaptureFlow()->GetNumberOfPreview());
+    NoteFilm(entry);
 
     const std::int32_t setupId = GetPreviewWindow()->GetCurrentSetupId();
     entry.SetSetup(GetApp()->GetSetups()->GetSetupName(setupId), GetApp()->GetSetups()->IsUserSetup(setupId));
@@ -242,7 +248,9 @@ void CDlgToolBatchScan::OnShow() {
     std::optional<std::int32_t> holder;
     if (!entry->HasFrame() || IsInOtherHolder(form, *entry, holder))
         return ShowErrorMessage(GetLocalizedString("The scanner has no such frame", 62009));
-    if (form.ConfirmLeavingImage()) ShowBatchEntry(form, *entry, false);
+    if (!form.ConfirmLeavingImage()) return;
+    ShowBatchEntry(form, *entry, false);
+    if (CBatchEntry* shown = GetEntryToChange(); shown && shown == entry) NoteFilm(*shown);
 }
 
 void CDlgToolBatchScan::OnRowChanged() {
@@ -323,7 +331,7 @@ bool CDlgToolBatchScan::ConfirmFilm() {
     std::vector<const CBatchEntry*> films(waiting.begin(), waiting.end());
     CBatchEntry shown;
     if (GetDeviceScanner() && GetPreviewWindow()->GetCaptureFlow()->GetNumberOfPreview() > 0) {
-        TakeCurrentSettings(shown, GetImageDescription()->GetFeederPosition());
+        TakeCurrentSettings(shown, GetPreviewWindow()->GetCaptureFlow()->GetPlaceOfPreview());
         films.push_back(&shown);
     }
     const bool hasOtherPreview = std::ranges::any_of(waiting, [&](const CBatchEntry* entry) {
@@ -356,7 +364,7 @@ void CDlgToolBatchScan::OnScan() {
     }
     // Of the same film. The run may have made previews, too.
     for (const auto& entry : m_entries)
-        entry->SetPreview(GetPreviewWindow()->GetCaptureFlow()->GetNumberOfPreview());
+        NoteFilm(*entry);
     ShowEntries();
     // Whoever has closed the window during the run would not learn why a frame is missing.
     const auto hasFailed = [](const auto& entry) { return entry->GetState() == BatchState::Failed; };

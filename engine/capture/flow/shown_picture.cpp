@@ -353,7 +353,10 @@ bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file, std::unique
     const bool isWork = former && former->GetFlags() & CImageSetting::kTakesChanges;
     // The setup may have been meant for the next picture. What was corrected before it stays in the list,
     // also when the picture was taken with that, or got it from another one.
-    const bool isLook = isWork || (former && !m_flow.m_imageData.IsUnchangedSetup(*former));
+    // Each scan of a run has levels of its own.
+    const bool isLook =
+        isWork || (former && (former->GetName().ends_with('+') ||
+                              (!m_isFilmScan && !m_flow.m_imageData.IsUnchangedSetup(*former))));
     const bool staysInList = std::exchange(m_isSetupChosen, false) && isLook;
     const bool takesChanges = isFormer && !staysInList && (m_settingIndex == 0 || isWork);
     // The user may have added it on purpose, to keep the former one beside it.
