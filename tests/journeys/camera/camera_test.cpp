@@ -893,6 +893,27 @@ TEST_F(CameraJourney, CorrectionsStayInTheListWhenASetupIsChosenForTheNextShot) 
     });
 }
 
+// They don't make a setup a changed one.
+TEST_F(CameraJourney, LevelsThatAPictureTookOverStayInItsListToo) {
+    constexpr std::uint16_t level = 11'000;
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        user.Do([] { GetImageCorrection()->SetHighlight(1, level), View().UpdatePreview(); });
+        WaitForPicture(user);
+        Press(user, kCaptureButton);
+        const CFileSpec file = Flow().GetCurrentImageSpec();
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
+        Press(user, kCaptureButton);
+        CRawImageFile stored(file);
+        std::vector<int> levels;
+        for (int index = 0; index < stored.GetSettingCount(); ++index)
+            levels.push_back(stored.GetSetting(index)->GetCorrection()->GetHighlight(1));
+        EXPECT_THAT(levels, testing::Contains(level));
+        EXPECT_NE(stored.GetCurrentSetting()->GetCorrection()->GetHighlight(1), level);
+    });
+}
+
 TEST_F(CameraJourney, AChangedSetupKeepsOnePlusSignThroughASession) {
     Run([&](User& user) {
         WaitForBack(user);
