@@ -27,6 +27,7 @@
 #include "platform/base/path.h"
 #include "platform/window/dialogs/dialog_owner.h"
 #include "platform/window/native/qt_convert.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -197,6 +198,12 @@ public:
         if (auto* types = findChild<QComboBox*>(QStringLiteral("fileTypeCombo")))
             types->installEventFilter(this);
         QObject::connect(this, &QFileDialog::filterSelected, this, [this] { TakeTypeIntoName(); });
+        // Who has clicked a folder in the list types a name next, which would choose a file there.
+        QObject::connect(this, &QFileDialog::directoryEntered, this, [this] {
+            if (!GetStartOfClick() || !GetNameField() || acceptMode() != AcceptSave) return;
+            GetNameField()->setFocus();
+            SelectProposedName();
+        });
         if (QLineEdit* field = GetNameField()) {
             QObject::connect(field, &QLineEdit::textChanged, this, &DesktopDialog::KeepTypedName);
             if (auto* files = findChild<QFileSystemModel*>(QStringLiteral("qt_filesystem_model")))
@@ -214,6 +221,7 @@ public:
             const bool hasAsked = files.first() == typed && QFileInfo::exists(typed);
             if (hasAsked || !AsksToReplace() || MayReplace(files.first())) return files;
             selectFile(QFileInfo(typed).fileName());
+            SelectProposedName();
         }
         return {};
     }
@@ -222,35 +230,10 @@ public:
     // Empty where the dialog is not Qt's own.
     const QString& GetTypedName() const { return m_typedName; }
 
-    // Completes the name before Qt looks whether there is such a file.
     void accept() override {
-        if (QLineEdit* field = GetNameField()) {
-            m_typedName = field->text();
-            if (acceptMode() == AcceptSave && m_typedName.contains(u'"')) {
-                // Qt reads them as marks between several files, and would save under the last part.
-                QMessageBox::warning(this, windowTitle(),
-                                     tr("The name of a file can't contain quotation marks."));
-                return;
-            }
-            const QString path = directory().absoluteFilePath(m_typedName);
-            if (acceptMode() == AcceptSave && !m_typedName.isEmpty() && QDir(path) == directory()) {
-                // The folder is shown already.
-                return ProposeAgain(*field, m_proposedName);
-            }
-            // Qt would do nothing, without a word.
-            constexpr qsizetype longestName = 255;
-            if (acceptMode() == AcceptSave &&
-                QFileInfo(Complete(path)).fileName().toUtf8().size() > longestName) {
-                QMessageBox::warning(this, windowTitle(), tr("The name of the file is too long."));
-                return;
-            }
-            if (!m_typedName.isEmpty()) SetName(*field, m_typedName + Complete(path).mid(path.size()));
-            if (acceptMode() == AcceptSave) LetNameCount(*field);
-        }
-        QFileDialog::accept();
-        // The user doesn't replace a file, and gives another name.
-        if (QLineEdit* field = GetNameField(); field && isVisible() && acceptMode() == AcceptSave)
-            field->selectAll();
+        TryToAccept();
+        // The next name takes the place of the refused one.
+        if (isVisible()) SelectProposedName();
     }
 
     void ReleaseResult() {
@@ -282,6 +265,34 @@ protected:
     }
 
 private:
+    // Completes the name before Qt looks whether there is such a file.
+    void TryToAccept() {
+        if (QLineEdit* field = GetNameField()) {
+            m_typedName = field->text();
+            if (acceptMode() == AcceptSave && m_typedName.contains(u'"')) {
+                // Qt reads them as marks between several files, and would save under the last part.
+                QMessageBox::warning(this, windowTitle(),
+                                     tr("The name of a file can't contain quotation marks."));
+                return;
+            }
+            const QString path = directory().absoluteFilePath(m_typedName);
+            if (acceptMode() == AcceptSave && !m_typedName.isEmpty() && QDir(path) == directory()) {
+                // The folder is shown already.
+                return ProposeAgain(*field, m_proposedName);
+            }
+            // Qt would do nothing, without a word.
+            constexpr qsizetype longestName = 255;
+            if (acceptMode() == AcceptSave &&
+                QFileInfo(Complete(path)).fileName().toUtf8().size() > longestName) {
+                QMessageBox::warning(this, windowTitle(), tr("The name of the file is too long."));
+                return;
+            }
+            if (!m_typedName.isEmpty()) SetName(*field, m_typedName + Complete(path).mid(path.size()));
+            if (acceptMode() == AcceptSave) LetNameCount(*field);
+        }
+        QFileDialog::accept();
+    }
+
     // Qt's dialog would delete a whole folder for good, and move it into another one when the mouse slips.
     void LeaveFilesAlone() const {
         for (const char* list : {"listView", "treeView"})
@@ -291,6 +302,9 @@ private:
             command->setVisible(false);
         for (QShortcut* key : findChildren<QShortcut*>())
             if (key->key() == QKeySequence(QKeySequence::Delete)) key->setEnabled(false);
+    }
+    void SelectProposedName() const {
+        if (QLineEdit* field = GetNameField(); field && acceptMode() == AcceptSave) field->selectAll();
     }
     // Null where the dialog is not Qt's own.
     QLineEdit* GetNameField() const { return findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); }

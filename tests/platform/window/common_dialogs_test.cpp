@@ -104,18 +104,24 @@ TEST_F(FileDialogTest, SaysWhatIsWrongWithAName) {
                                        {"in the queue", "in the queue.tif already exists"},
                                        {"Print 8\"x10\"", "quotation marks"}}) {
         QString said;
-        QTimer::singleShot(400, [&said] {
+        QString selected;
+        QTimer::singleShot(400, [&] {
             auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
             ASSERT_TRUE(box);
             said = box->text();
             box->reject();
-            QTimer::singleShot(0,
-                               [] { qobject_cast<QDialog*>(QApplication::activeModalWidget())->reject(); });
+            QTimer::singleShot(0, [&] {
+                auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+                selected = dialog->findChild<QLineEdit*>("fileNameEdit")->selectedText();
+                dialog->reject();
+            });
         });
         CFileDialog dialog(false, ".tif", "old", OFN_OVERWRITEPROMPT, kFilter);
         dialog.m_isPromised = [this](const CString& path) { return path == Path("in the queue.tif"); };
         EXPECT_EQ(Run(dialog, name), static_cast<int>(IDCANCEL));
         EXPECT_THAT(said.toStdString(), testing::HasSubstr(reason));
+        // The next name takes its place.
+        EXPECT_THAT(selected.toStdString(), testing::HasSubstr(name));
     }
 }
 
