@@ -197,13 +197,11 @@ public:
         LeaveFilesAlone();
         if (auto* types = findChild<QComboBox*>(QStringLiteral("fileTypeCombo")))
             types->installEventFilter(this);
-        QObject::connect(this, &QFileDialog::filterSelected, this, [this] { TakeTypeIntoName(); });
-        // Who has clicked a folder in the list types a name next, which would choose a file there.
-        QObject::connect(this, &QFileDialog::directoryEntered, this, [this] {
-            if (!GetStartOfClick() || !GetNameField() || acceptMode() != AcceptSave) return;
-            GetNameField()->setFocus();
-            SelectProposedName();
+        QObject::connect(this, &QFileDialog::filterSelected, this, [this] {
+            TakeTypeIntoName();
+            GoOnWithName();
         });
+        QObject::connect(this, &QFileDialog::directoryEntered, this, &DesktopDialog::GoOnWithName);
         if (QLineEdit* field = GetNameField()) {
             QObject::connect(field, &QLineEdit::textChanged, this, &DesktopDialog::KeepTypedName);
             if (auto* files = findChild<QFileSystemModel*>(QStringLiteral("qt_filesystem_model")))
@@ -302,6 +300,12 @@ private:
             command->setVisible(false);
         for (QShortcut* key : findChildren<QShortcut*>())
             if (key->key() == QKeySequence(QKeySequence::Delete)) key->setEnabled(false);
+    }
+    // Who has clicked a folder or a type in its list types a name next, which would choose another one there.
+    void GoOnWithName() const {
+        if (!GetStartOfClick() || !GetNameField() || acceptMode() != AcceptSave) return;
+        GetNameField()->setFocus();
+        SelectProposedName();
     }
     void SelectProposedName() const {
         if (QLineEdit* field = GetNameField(); field && acceptMode() == AcceptSave) field->selectAll();
