@@ -12,6 +12,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/camera/camera_codes.h"
@@ -213,6 +214,8 @@ public:
     BackStatus PollCameraStatus();
     // A picture that waits in the back could not be fetched, and is not asked for again yet.
     bool HasFailedFetch() const { return m_failedFetch.has_value(); }
+    // Another one has taken its place, and the user was told, since this was last asked.
+    bool TakeReplacedShot() { return std::exchange(m_hasReplacedShot, false); }
     // The next poll tells of the picture again.
     void RetryFailedFetch() { m_failedFetch.reset(); }
     // Develops the preview of the capture that is shown again. With x >= 0 the gains are measured at that
@@ -674,6 +677,7 @@ private:
     std::int32_t m_nPollCount = 0;
     bool m_bDiskSpaceWarned = false;
     std::optional<FailedFetch> m_failedFetch;
+    bool m_hasReplacedShot = false;
     // Temporary captures that were set aside until they are saved.
     std::vector<CFileSpec> m_capturesToSave;
     // Of the picture that is being taken.

@@ -479,7 +479,10 @@ bool CCaptureFlow::HoldsBackWaitingPicture() {
     }
     if (m_failedFetch && HasObstacleOnDisk(m_failedFetch->result)) {
         m_failedFetch->wasRetried = false;
-        if (m_failedFetch->watch.HasSeenShot()) ShowCameraNotice(CameraNotice::kReplacedShot);
+        if (m_failedFetch->watch.HasSeenShot()) {
+            m_hasReplacedShot = true;
+            ShowCameraNotice(CameraNotice::kReplacedShot);
+        }
         return true;
     }
 

@@ -36,6 +36,10 @@ public:
     // the two was first.
     bool IsFirstInDoubt() const { return m_shots.front().isUnseen && m_shots.front().hasOtherName; }
     void RemoveFirst();
+    // No picture will have its name: another one has taken its place in the back.
+    void DropFirst() {
+        if (!m_shots.empty()) m_shots.pop_front();
+    }
     void Clear() { m_shots.clear(); }
 
 private:

@@ -193,4 +193,20 @@ TEST(ShotNames, AreInDoubtWhenAnotherOneCameWhileTheBackWasSilent) {
     }
 }
 
+// A back may have room for one picture only.
+TEST(ShotNames, GoWithThePictureWhosePlaceAnotherOneTakes) {
+    TestClock clock;
+    CShotNames names([] { return std::uint64_t{0}; });
+    names.Look({{}, "Swim"}, 0);
+    clock.Advance(3000);
+    // On a full disk it has to wait.
+    names.Look({{}, "Swim"}, 1);
+    names.Follow({{}, "Chess"});
+    names.Look({{}, "Chess"}, 1);
+    clock.Advance(3000);
+    names.DropFirst();
+    names.Look({{}, "Chess"}, 1);
+    EXPECT_EQ(names.GetFirst().name, "Chess");
+}
+
 }  // namespace

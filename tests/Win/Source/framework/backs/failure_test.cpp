@@ -637,6 +637,8 @@ TEST_F(BackFailure, AShotThatTakesThePlaceOfAWaitingOneIsToldOnce) {
     back->PressShutter();
     EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting));
     EXPECT_THAT(messages, testing::ElementsAre(testing::HasSubstr("the former one again")));
+    EXPECT_TRUE(flow->TakeReplacedShot());
+    EXPECT_FALSE(flow->TakeReplacedShot());
     messages.clear();
     browser.freeKB = room;
     ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
