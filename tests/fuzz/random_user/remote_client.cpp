@@ -233,7 +233,9 @@ private:
     // With the film scanner.
     bool m_isAway = false;
     fs::path m_selected;
+    // The program may notice it only in the next round.
     bool m_isOtherBack = false;
+    bool m_isOtherBackSoon = false;
     static inline bool s_wasTold = false;
     // By the person, meanwhile.
     fs::path m_changed;
@@ -536,7 +538,7 @@ void RandomClients::PressShutter() {
 // It shows its own ISO. For an old one somebody would have to choose the camera again.
 void RandomClients::ExchangeBack() {
     if (m_kind == 3) return PullCable();
-    m_isOtherBack = true;
+    m_isOtherBack = m_isOtherBackSoon = true;
     m_back->BecomeAnother(4711 + Roll(2));
     if (auto* back = dynamic_cast<CSimulatedBankBack*>(m_back)) back->SetIso(std::lround(m_mind.iso));
 }
@@ -835,7 +837,7 @@ void RandomClients::Work(User& user) {
         m_losesPower =
             accident.strike == &RandomClients::PullCable || accident.strike == &RandomClients::ExchangeBack;
         m_isReleasedTwice = accident.strike == &RandomClients::PressTwice;
-        m_isOtherBack = false;
+        m_isOtherBack = std::exchange(m_isOtherBackSoon, false);
         s_wasTold = false;
         m_requests.clear();
         NoteMind();
