@@ -108,14 +108,22 @@ CFileSpec FindFreeFile(CFileSpec file, std::string name,
     return file;
 }
 
+// Without the letters that VaryName has put behind it.
+std::string RemoveNumber(std::string name) {
+    constexpr const char* digits = "0123456789";
+    const std::size_t end = name.find_last_not_of("abcdefghijklmnopqrstuvwxyz") + 1;
+    if (end > 0 && name.find_last_of(digits) == end - 1) name.resize(end);
+    name.resize(name.find_last_not_of(digits) + 1);
+    name.resize(name.find_last_not_of(' ') + 1);
+    return name;
+}
+
 // They differ in more than their number: a caption that repeats such a name may be the only place that has
 // it.
 bool HaveNamesOfTheirOwn(std::span<const CFileSpec> files) {
     std::set<std::string> names;
-    for (const CFileSpec& file : files) {
-        const std::string name = file.GetDisplayName(false);
-        names.insert(name.substr(0, name.find_last_not_of("0123456789 ") + 1));
-    }
+    for (const CFileSpec& file : files)
+        names.insert(RemoveNumber(file.GetDisplayName(false)));
     return names.size() > 1;
 }
 

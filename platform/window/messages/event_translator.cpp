@@ -2,6 +2,7 @@
 
 #include <QAbstractItemView>
 #include <QApplication>
+#include <QCompleter>
 #include <QContextMenuEvent>
 #include <QDialog>
 #include <QDropEvent>
@@ -862,6 +863,7 @@ void EventTranslator::TakeBackReading() {
     } else if (auto* edit = qobject_cast<QLineEdit*>(field)) {
         edit->setText(ToQString(former.String()));
         edit->selectAll();
+        if (edit->completer()) edit->completer()->popup()->hide();
     }
 }
 
@@ -872,12 +874,13 @@ bool EventTranslator::EndReading(const QObject& receiver, const QEvent& event) {
     if (!isPress && event.type() != QEvent::ShortcutOverride) return false;
     const auto& key = static_cast<const QKeyEvent&>(event);
     AddComposedToReading(key.timestamp());
-    const bool isEnd = m_reading.IsEndedBy(key) && FindFieldForReadings();
+    CWnd* const wanted = FindFieldForReadings();
+    const bool isEnd = m_reading.IsEndedBy(key) && (wanted || m_reading.IsInNumbers());
     if (isPress && isEnd) {
         TakeBackReading();
-        FindFieldForReadings()->OnLostReading(FromQString(m_reading.GetText()));
-    } else if (!isPress && m_reading.IsEndedInItsField(key)) {
-        FindFieldForReadings()->OnReadingBehind(m_reading.GetFormerText());
+        if (wanted) wanted->OnLostReading(FromQString(m_reading.GetText()));
+    } else if (!isPress && wanted && m_reading.IsEndedInItsField(key)) {
+        wanted->OnReadingBehind(m_reading.GetFormerText());
     }
     if (isPress) m_reading.Add(key);
     return isEnd;

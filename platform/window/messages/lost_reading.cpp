@@ -78,13 +78,22 @@ static bool IsForNumbers(const QWidget& field) {
     return window && CWnd::FromHandle(window->m_handle)->IsNumberField();
 }
 
+// A field types on under its list of names. Any other list or menu keeps the keys.
+static QWidget* FindTypedWidget() {
+    const QWidget* const popup = QApplication::activePopupWidget();
+    return popup ? popup->focusProxy() : QApplication::focusWidget();
+}
+
 // Later the keyboard may come back to a field, which then gets the rest only.
 void LostReading::Begin() {
-    QWidget* const focus = QApplication::focusWidget();
-    const bool isInField =
-        !QApplication::activePopupWidget() && focus && focus->testAttribute(Qt::WA_InputMethodEnabled);
+    QWidget* const focus = FindTypedWidget();
+    const bool isInField = focus && focus->testAttribute(Qt::WA_InputMethodEnabled);
+    // A question that has been answered leaves the window that was used before it.
+    std::erase(m_usedWindows, nullptr);
+    const QWidget* const used = m_usedWindows.empty() ? nullptr : m_usedWindows.back().data();
     const bool isInOther = isInField && !IsForReadings(*focus);
-    m_isLost = !isInField || (isInOther && (IsForNumbers(*focus) || m_usedWindow != focus->window()));
+    m_isInNumbers = isInOther && IsForNumbers(*focus);
+    m_isLost = !isInField || m_isInNumbers || (isInOther && used != focus->window());
     m_isInItsField = isInField && !isInOther;
     m_otherField = isInOther && m_isLost ? focus : nullptr;
     m_formerText = m_otherField || m_isInItsField ? GetTextOf(*focus) : CString();
@@ -93,7 +102,9 @@ void LostReading::Begin() {
 void LostReading::NoteUse(const QWidget& widget) {
     // What comes next is no more of the last text.
     m_text.clear();
-    if (widget.window()->windowType() != Qt::Popup) m_usedWindow = widget.window();
+    if (widget.window()->windowType() == Qt::Popup) return;
+    std::erase(m_usedWindows, widget.window());
+    m_usedWindows.emplace_back(widget.window());
 }
 
 bool LostReading::EndsText(const QKeyEvent& press) const {

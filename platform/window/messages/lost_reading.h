@@ -6,6 +6,7 @@
 #include <QPointer>
 #include <QString>
 #include <QWidget>
+#include <vector>
 
 #include "platform/window/messages/accented_text.h"
 #include "platform/window/window.h"
@@ -26,6 +27,9 @@ public:
     // The same for one that the field for readings has got by itself.
     bool IsEndedInItsField(const QKeyEvent& press) const { return m_isInItsField && EndsText(press); }
 
+    // No number is read there, whoever has use for the text.
+    bool IsInNumbers() const { return m_isInNumbers; }
+
     const QString& GetText() const { return m_text; }
     // That has got the letters. Null without one.
     QWidget* GetOtherField() const { return m_otherField; }
@@ -41,12 +45,13 @@ private:
     QString m_text;
     bool m_isLost = false;
     bool m_isInItsField = false;
+    bool m_isInNumbers = false;
     quint64 m_time = 0;
     // By hand.
     bool m_isTyped = false;
     AccentedText m_accented;
     QPointer<QWidget> m_otherField;
     CString m_formerText;
-    // The last that somebody has clicked or typed in.
-    QPointer<QWidget> m_usedWindow;
+    // That somebody has clicked or typed in, the last one at the end.
+    std::vector<QPointer<QWidget>> m_usedWindows;
 };

@@ -705,7 +705,11 @@ void RandomArchivist::RunWithAnyEnd(const std::function<void(User&)>& journey) {
     }
     for (int index = 0; index < results.size(); ++index) {
         const testing::TestPartResult& result = results.GetTestPartResult(index);
-        if (result.failed() && std::string(result.message()).find("exit code") == std::string::npos)
+        const std::string message = result.message();
+        // The next start tells of a save that was cut off.
+        const bool isExpected = message.find("exit code") != std::string::npos ||
+                                message.find("The last session ended before") != std::string::npos;
+        if (result.failed() && !isExpected)
             ADD_FAILURE_AT(result.file_name(), result.line_number()) << result.message();
     }
 }

@@ -1725,6 +1725,31 @@ TEST_F(ClassPhotos, AShotThatCouldNotBeFetchedAtOnceKeepsItsName) {
     });
 }
 
+TEST_F(ClassPhotos, AShotThatWaitsInABackKeepsItsNameWhileAnotherOneIsUsed) {
+    CSimulatedEditionBack* other = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        m_back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+        other = &devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
+    });
+    PhotographClass([&](User& user) {
+        user.Enter(user.Control(Browser(), kNameField), "Anna");
+        int told = 0;
+        const MessageBoxAnswers answers([&](const MessageBoxRequest&) { return ++told, IDOK; });
+        constexpr std::uint8_t readMemory = 0x28;
+        m_back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readMemory});
+        m_back->PressShutter();
+        user.WaitUntil([&] { return told > 0 && Flow().HasFailedFetch(); });
+        ChooseDevice(user, "MarloRuk", kDeviceModel);
+        user.Enter(user.Control(Browser(), kNameField), "Ben");
+        other->PressShutter();
+        user.WaitUntil([] { return Listed().size() == 1 && !CBusyLock::IsBusy(); });
+        m_back->ClearFaults();
+        ChooseDevice(user, "Solvane", kDeviceModel);
+        user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
+        EXPECT_THAT(Listed(), testing::UnorderedElementsAre("Anna 001", "Ben 001"));
+    });
+}
+
 TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"pear", "apple", "plum"}));

@@ -83,6 +83,30 @@ protected:
     }
 };
 
+// A letter behind the number makes no other name.
+TEST_F(BatchJourney, CaptionsFollowNamesThatOnlyDifferInTheirNumbers) {
+    Run([&](User& user) {
+        for (const std::string name : {"Swim 0000", "Swim 0000a"}) {
+            TestCapture().Write(InFolder(name + ".qvx"));
+            CRawImageFile file(InFolder(name + ".qvx"));
+            file.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kCaption, name);
+            ASSERT_EQ(file.SaveIPTC(), RawFileStatus::kOK);
+            user.Do([&] { Folder().RefreshFile(InFolder(name + ".qvx"), false, false); });
+        }
+        SelectOnly(Folder(), {"Swim 0000.qvx", "Swim 0000a.qvx"});
+        Folder().GetJobOptions().m_GroupOpen.fill(true);
+        PressInBrowser(user, "Modify...");
+        CWnd& dialog = user.WaitForWindow("Modify");
+        user.Click(user.Control(dialog, 1011));
+        user.Enter(user.Control(dialog, 1821), "Chess");
+        user.Enter(user.Control(dialog, 1823), "4");
+        user.Click(user.Control(dialog, IDOK));
+        WaitForTasks(user);
+        for (const std::string name : {"Chess 0004", "Chess 0005"})
+            EXPECT_EQ(CRawImageFile(InFolder(name + ".qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText(), name);
+    });
+}
+
 TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
     Run([&](User& user) {
         MakeScans(user);

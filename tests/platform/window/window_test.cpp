@@ -803,7 +803,7 @@ TEST_F(WindowTest, OnlyALetterAloneAnswersAQuestionOfQt) {
     EXPECT_EQ(question.result(), QMessageBox::Yes);
 }
 
-TEST_F(WindowTest, AReadingWithAnAccentIsForNoFieldThatNobodyHasUsed) {
+TEST_F(WindowTest, AReadingIsOnlyForAFieldThatSomebodyHasUsed) {
     QLineEdit field;
     field.show();
     SetActiveWindowAtOnce(&field);
@@ -825,10 +825,23 @@ TEST_F(WindowTest, AReadingWithAnAccentIsForNoFieldThatNobodyHasUsed) {
     // The field has the dead key and the letter.
     reading.AddComposed("\u00E9", time += 35);
     add("k");
-    QKeyEvent end(QEvent::KeyPress, Qt::Key_Return, {}, "\r");
-    end.setTimestamp(time + 9);
-    EXPECT_TRUE(reading.IsEndedBy(end));
+    const auto isLost = [&] {
+        QKeyEvent end(QEvent::KeyPress, Qt::Key_Return, {}, "\r");
+        end.setTimestamp(time + 9);
+        return reading.IsEndedBy(end);
+    };
+    EXPECT_TRUE(isLost());
     EXPECT_EQ(reading.GetText(), "No\u00E9k");
+
+    reading.NoteUse(field);
+    {
+        QMessageBox question;
+        reading.NoteUse(question);
+    }
+    time += 5000;
+    add("K");
+    add("2");
+    EXPECT_FALSE(isLost());
 }
 
 TEST_F(WindowTest, TurnsTheWheelSidewaysWithoutTheVerticalStyle) {

@@ -43,6 +43,11 @@ bool IsTypingOn(const std::string& text, const std::string& next) {
 
 }  // namespace
 
+void CShotNames::SelectBack(const std::string& back) {
+    if (back == m_back) return;
+    m_shotsOfOthers[std::exchange(m_back, back)] = std::exchange(m_shots, std::move(m_shotsOfOthers[back]));
+}
+
 void CShotNames::Look(const CaptureDestination& now, std::int32_t waiting) {
     if (!m_now) {
         m_atLook = {now};

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <map>
 #include <optional>
 #include <string>
 
@@ -17,6 +18,8 @@ public:
     explicit CShotNames(std::uint64_t (*getEndOfSilence)() = CDeviceWait::GetEndOfLastSeen)
         : m_getEndOfSilence(getEndOfSilence) {}
 
+    // Another one keeps its shots, with their names, until it is in use again.
+    void SelectBack(const std::string& back);
     // The back has just been asked how many shots wait in it. The new ones were taken since it was last
     // asked.
     void Look(const CaptureDestination& now, std::int32_t waiting);
@@ -54,6 +57,8 @@ private:
 
     std::uint64_t (*const m_getEndOfSilence)();
     std::deque<Shot> m_shots;
+    std::string m_back;
+    std::map<std::string, std::deque<Shot>> m_shotsOfOthers;
     // What one would have got when the back was last asked.
     Shot m_atLook;
     std::uint64_t m_lookTime = 0;

@@ -164,6 +164,8 @@ std::int32_t CPreviewWindow::LookForShots() {
 void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
     const BackStatus previous = m_deviceWatch.SetStatus(status);
+    if (IsCameraMode())
+        m_shotNames->SelectBack(GetCurrentDevice()->GetModelName() + GetCurrentDevice()->GetName());
     if (m_pCaptureFlow->TakeReplacedShot()) m_shotNames->DropFirst();
     m_shotNames->Follow(Companions::GetDestination());
     if (!IsUserInAMove(kWithinText)) CToolWindow::NoteWholeText();
