@@ -865,6 +865,7 @@ void EventTranslator::TakeBackReading() {
         edit->selectAll();
         if (edit->completer()) edit->completer()->popup()->hide();
     }
+    m_reading.RestoreList();
 }
 
 // Its end would otherwise press something, or move the keyboard on. Shortcuts are asked before the window

@@ -84,10 +84,16 @@ static QWidget* FindTypedWidget() {
     return popup ? popup->focusProxy() : QApplication::focusWidget();
 }
 
+// In a dialog for files.
+static QLineEdit* FindNameBeside(const QWidget* list) {
+    return list ? list->window()->findChild<QLineEdit*>(QStringLiteral("fileNameEdit")) : nullptr;
+}
+
 // Later the keyboard may come back to a field, which then gets the rest only.
 void LostReading::Begin() {
     QWidget* const focus = FindTypedWidget();
-    const bool isInField = focus && focus->testAttribute(Qt::WA_InputMethodEnabled);
+    m_list = qobject_cast<QAbstractItemView*>(focus);
+    const bool isInField = focus && !m_list && focus->testAttribute(Qt::WA_InputMethodEnabled);
     // A question that has been answered leaves the window that was used before it.
     std::erase(m_usedWindows, nullptr);
     const QWidget* const used = m_usedWindows.empty() ? nullptr : m_usedWindows.back().data();
@@ -97,6 +103,15 @@ void LostReading::Begin() {
     m_isInItsField = isInField && !isInOther;
     m_otherField = isInOther && m_isLost ? focus : nullptr;
     m_formerText = m_otherField || m_isInItsField ? GetTextOf(*focus) : CString();
+    m_formerRow = m_list ? m_list->selectionModel()->selectedRows().value(0) : QModelIndex();
+    if (const QLineEdit* const name = FindNameBeside(m_list)) m_formerText = FromQString(name->text());
+}
+
+void LostReading::RestoreList() const {
+    QLineEdit* const name = FindNameBeside(m_list);
+    if (!name) return;
+    m_formerRow.isValid() ? m_list->setCurrentIndex(m_formerRow) : m_list->clearSelection();
+    name->setText(ToQString(m_formerText.String()));
 }
 
 void LostReading::NoteUse(const QWidget& widget) {

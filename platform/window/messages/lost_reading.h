@@ -3,6 +3,8 @@
 // typed in their window. The translator tells it of each key and click that come from the desktop.
 #pragma once
 
+#include <QAbstractItemView>
+#include <QPersistentModelIndex>
 #include <QPointer>
 #include <QString>
 #include <QWidget>
@@ -33,6 +35,8 @@ public:
     const QString& GetText() const { return m_text; }
     // That has got the letters. Null without one.
     QWidget* GetOtherField() const { return m_otherField; }
+    // Its letters have chosen another file in a dialog of Qt's.
+    void RestoreList() const;
     // What stood in the field before.
     const CString& GetFormerText() const { return m_formerText; }
 
@@ -51,6 +55,8 @@ private:
     bool m_isTyped = false;
     AccentedText m_accented;
     QPointer<QWidget> m_otherField;
+    QPointer<QAbstractItemView> m_list;
+    QPersistentModelIndex m_formerRow;
     CString m_formerText;
     // That somebody has clicked or typed in, the last one at the end.
     std::vector<QPointer<QWidget>> m_usedWindows;
