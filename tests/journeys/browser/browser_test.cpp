@@ -784,6 +784,13 @@ protected:
             journey(user);
         });
     }
+    // The picture stays in the back, and a message tells so.
+    void ShootInVain(User& user, const int& told) const {
+        constexpr std::uint8_t readMemory = 0x28;
+        m_back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readMemory});
+        m_back->PressShutter();
+        user.WaitUntil([&] { return told > 0 && Flow().HasFailedFetch(); });
+    }
     // The next one can be typed.
     static CWnd& SelectName(User& user, const char* current) {
         CWnd& name = user.Control(Browser(), kNameField);
@@ -1710,10 +1717,7 @@ TEST_F(ClassPhotos, AShotThatCouldNotBeFetchedAtOnceKeepsItsName) {
         user.Enter(user.Control(Browser(), kNameField), "Anna");
         int told = 0;
         const MessageBoxAnswers answers([&](const MessageBoxRequest&) { return ++told, IDOK; });
-        constexpr std::uint8_t readMemory = 0x28;
-        m_back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readMemory});
-        m_back->PressShutter();
-        user.WaitUntil([&] { return told > 0 && Flow().HasFailedFetch(); });
+        ShootInVain(user, told);
         // The program may just try it again.
         user.Do([] { Browser().SetDlgItemText(kNameField, "Ben"); });
         m_back->ClearFaults();
@@ -1735,10 +1739,7 @@ TEST_F(ClassPhotos, AShotThatWaitsInABackKeepsItsNameWhileAnotherOneIsUsed) {
         user.Enter(user.Control(Browser(), kNameField), "Anna");
         int told = 0;
         const MessageBoxAnswers answers([&](const MessageBoxRequest&) { return ++told, IDOK; });
-        constexpr std::uint8_t readMemory = 0x28;
-        m_back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = readMemory});
-        m_back->PressShutter();
-        user.WaitUntil([&] { return told > 0 && Flow().HasFailedFetch(); });
+        ShootInVain(user, told);
         ChooseDevice(user, "MarloRuk", kDeviceModel);
         user.Enter(user.Control(Browser(), kNameField), "Ben");
         other->PressShutter();

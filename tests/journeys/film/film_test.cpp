@@ -147,6 +147,10 @@ TEST_F(FilmJourney, ASlideIsCroppedTurnedSizedAndSaved) {
             EXPECT_NEAR(file.resolution, 400, 0.01);
             ExpectAlike(ReadChartInFile(file, m_place), shown, 12, name);
         }
+        // A name without a type gets that of the last file, unless it can't hold the picture.
+        user.Select(user.Control(Form(), kModeCombo), "RGB 16 bit");
+        SaveAs(user, "deep");
+        EXPECT_TRUE(std::filesystem::exists(HostInHome("deep.tif")));
         EXPECT_TRUE(m_scanner->GetMalformedCommands().empty());
     });
 }

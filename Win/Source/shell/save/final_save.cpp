@@ -266,11 +266,15 @@ bool CFinalSave::ConfirmCopyOfTiff(const CString& path, bool asJpeg) {
 }
 
 CString CFinalSave::AskForPath() {
-    const char* filter = m_lastWasJpeg ? "JPEG Files|*.jpg;*.jpeg|Tiff Files|*.tif;*.tiff||"
-                                       : "Tiff Files|*.tif;*.tiff|JPEG Files|*.jpg;*.jpeg||";
+    // A JPEG file has 8.
+    const std::int32_t mode = GetImageCorrection()->GetMode();
+    const bool has16Bits = mode == kModeRGB16 || mode == kModeGray16;
+    const bool proposesJpeg = m_lastWasJpeg && !has16Bits;
+    const char* filter = proposesJpeg ? "JPEG Files|*.jpg;*.jpeg|Tiff Files|*.tif;*.tiff||"
+                                      : "Tiff Files|*.tif;*.tiff|JPEG Files|*.jpg;*.jpeg||";
     const auto dialog = CreateFileDialog(
         OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_PATHMUSTEXIST | OFN_EXPLORER | OFN_ENABLESIZING,
-        ProposeName(), false, m_lastWasJpeg ? ".jpg" : ".tif", filter, m_app.GetMainFrame(), kSaveLocation,
+        ProposeName(), false, proposesJpeg ? ".jpg" : ".tif", filter, m_app.GetMainFrame(), kSaveLocation,
         GetLocalizedString("Save", 104));
     const CTaskManager& tasks = m_app.GetPreviewWindow()->GetCaptureFlow()->GetTaskManager();
     dialog->m_isPromised = [&tasks](const CString& path) {
