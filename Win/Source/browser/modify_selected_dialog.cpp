@@ -225,7 +225,8 @@ void CNewModifySelectedDialog::ShowOptions() {
     for (const std::string& keyword : m_options.m_Keywords)
         m_keywords.AddString(keyword.c_str());
     // To take all keywords away is chosen for one job, not for the next change of a copyright too.
-    SetOwnerItemCheck("adde", m_options.m_bAddToKeywords || m_options.m_Keywords.empty());
+    // Whoever has replaced some may only want to give a byline now.
+    SetOwnerItemCheck("adde", true);
 
     SetOwnerItemCheck("hdi3", m_options.m_bNeutralise);
     SetOwnerItemCheck("hdi4", m_options.m_Processing != JobProcessing::kNone);

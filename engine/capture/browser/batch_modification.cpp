@@ -149,9 +149,10 @@ public:
                 return {result, all};
         }
         // An added setting takes nothing away, also not what the user has changed in the shown image. Those
-        // changes may themselves be what is added: then the former look stays as it was.
-        const bool replacesShown =
-            m_options.m_SettingMode == JobSettingMode::kUpdateDefault && IsDefaultSettingShown();
+        // changes may themselves be what is added: then the former look stays as it was. So does the one
+        // before a new setup, which is what is replaced.
+        const bool replacesShown = m_options.m_SettingMode == JobSettingMode::kUpdateDefault &&
+                                   IsDefaultSettingShown() && !m_flow.HasNewSetup();
         if (m_options.m_bApplySetting && !replacesShown && m_options.m_pSettingSource) {
             const bool isStored = m_flow.StoreChangedSettings();
             m_wouldLoseChanges = !isStored && m_options.GivesDefaultSetting();

@@ -421,6 +421,8 @@ public:
     void MarkAsLastOfRun();
     void NoteWorkBeforeSetup();
     void NoteChosenSetup();
+    // The shown picture's file doesn't have it yet.
+    bool HasNewSetup() const;
     bool BeginNextFilm(bool isThere);
     const CImageSetting* GetCurrentImageSetting(std::int16_t index) const override;
 

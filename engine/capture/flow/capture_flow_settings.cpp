@@ -322,6 +322,10 @@ void CCaptureFlow::NoteWorkBeforeSetup() {
     m_pShown->NoteWorkBeforeSetup();
 }
 
+bool CCaptureFlow::HasNewSetup() const {
+    return m_pShown->HasNewSetup();
+}
+
 void CCaptureFlow::NoteChosenSetup() {
     m_pShown->NoteChosenSetup();
 }

@@ -69,6 +69,7 @@ public:
     // What was changed of the picture before is its own in any case.
     void NoteWorkBeforeSetup();
     void NoteChosenSetup();
+    bool HasNewSetup() const { return m_isSetupChosen && HasChanges(); }
     // The chosen setup was meant for this picture.
     void KeepSetup();
     // True when the setups that were chosen since the last film were for the pictures that were shown.

@@ -204,6 +204,8 @@ public:
         QObject::connect(this, &QFileDialog::directoryEntered, this, &DesktopDialog::GoOnWithName);
         if (QLineEdit* field = GetNameField()) {
             QObject::connect(field, &QLineEdit::textChanged, this, &DesktopDialog::KeepTypedName);
+            QObject::connect(field, &QLineEdit::textEdited, this, [this] { m_isProposed = false; });
+            field->installEventFilter(this);
             if (auto* files = findChild<QFileSystemModel*>(QStringLiteral("qt_filesystem_model")))
                 field->setCompleter(new PathCompleter(*files, this));
         }
@@ -249,7 +251,14 @@ protected:
 
     // Whatever may choose another type comes here first.
     bool eventFilter(QObject* object, QEvent* event) override {
-        const QLineEdit* field = GetNameField();
+        QLineEdit* const field = GetNameField();
+        // The first click is for another name, the next one sets the caret.
+        if (object == field && event->type() == QEvent::MouseButtonRelease &&
+            std::exchange(m_isProposed, false))
+            QTimer::singleShot(0, field, [field] {
+                if (!field->hasSelectedText()) field->selectAll();
+            });
+        if (object == field) return QFileDialog::eventFilter(object, event);
         if (auto* save = qobject_cast<QPushButton*>(object)) {
             // Qt greys it for paths of folders, and sometimes of files, that are there already.
             if (event->type() == QEvent::EnabledChange && field && !field->text().isEmpty())
@@ -302,13 +311,16 @@ private:
             if (key->key() == QKeySequence(QKeySequence::Delete)) key->setEnabled(false);
     }
     // Who has clicked a folder or a type in its list types a name next, which would choose another one there.
-    void GoOnWithName() const {
+    void GoOnWithName() {
         if (!GetStartOfClick() || !GetNameField() || acceptMode() != AcceptSave) return;
         GetNameField()->setFocus();
         SelectProposedName();
     }
-    void SelectProposedName() const {
-        if (QLineEdit* field = GetNameField(); field && acceptMode() == AcceptSave) field->selectAll();
+    void SelectProposedName() {
+        QLineEdit* const field = GetNameField();
+        if (!field || acceptMode() != AcceptSave) return;
+        field->selectAll();
+        m_isProposed = true;
     }
     // Null where the dialog is not Qt's own.
     QLineEdit* GetNameField() const { return findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); }
@@ -392,6 +404,8 @@ private:
     QStringList m_filters;
     QString m_typedName;
     QString m_proposedName;
+    // Nobody has typed or clicked in the field since.
+    bool m_isProposed = true;
     QString m_nameBeforeType;
     std::optional<int> m_heldResult;
 };

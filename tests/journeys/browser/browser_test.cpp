@@ -258,8 +258,11 @@ TEST_F(BrowserJourney, AFileThatIsOpenedFromAnotherFolderIsOnlySelectedByItself)
 TEST_F(BrowserJourney, KeywordsAreOnlyTakenAwayByTheJobThatSaysSo) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("day", {"one"}));
-        Form().GetThumbnailHandler()->GetJobOptions().m_GroupOpen.fill(true);
-        for (const bool removes : {true, false}) {
+        CThumbnailJobOptions& options = Form().GetThumbnailHandler()->GetJobOptions();
+        options.m_GroupOpen.fill(true);
+        for (const auto& [removes, keyword] : {std::pair(true, ""), {true, "sea"}, {false, "sea"}}) {
+            options.m_Keywords.clear();
+            if (*keyword) options.m_Keywords.emplace_back(keyword);
             CRawImageFile file(InFolder("one.qvx"));
             file.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kKeywords, "Alps");
             ASSERT_EQ(file.SaveIPTC(), RawFileStatus::kOK);
@@ -272,7 +275,7 @@ TEST_F(BrowserJourney, KeywordsAreOnlyTakenAwayByTheJobThatSaysSo) {
             user.Click(user.Control(dialog, IDOK));
             WaitForList(user);
             const CRawImageFile changed(InFolder("one.qvx"));
-            EXPECT_EQ(changed.GetIPTCTag(CTagIPTC::kKeywords).GetText(), removes ? "" : "Alps");
+            EXPECT_EQ(changed.GetIPTCTag(CTagIPTC::kKeywords).GetText(), removes ? keyword : "Alps");
         }
     });
 }

@@ -84,6 +84,22 @@ bool ConfirmWithoutCropOfFilm(const CCaptureFlow& flow) {
                MB_YESNO | MB_ICONQUESTION) == IDYES;
 }
 
+// A full disk may have refused them, when the next shot came.
+bool ConfirmWithoutChanges(const CCaptureFlow& flow, std::span<const CFileSpec> files) {
+    CString unstored;
+    for (const CFileSpec& left : flow.ListLeftUnasked())
+        if (std::ranges::any_of(files, [&](const CFileSpec& file) { return file.IsEqual(left); }))
+            unstored += "\n" + CString(left.GetFullPath().c_str());
+    return unstored.IsEmpty() ||
+           ShowMessageBox(GetLocalizedString(
+                              "The changes to these pictures have not been saved. To see them again, open "
+                              "the picture and choose Undo.",
+                              62233) +
+                              unstored + "\n" +
+                              GetLocalizedString("Do you want to go on without them?", 64613),
+                          MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) == IDYES;
+}
+
 void ReportUnsavedImages() {
     ShowMessageBox(GetLocalizedString("Not all images could be saved. Please check that the destination can "
                                       "be written, and that no two images have the same name.",
@@ -114,6 +130,8 @@ void CThumbnailHandlerPC::SaveSelected() try {
     const bool isNormal = options.m_SaveMode == BatchSaveMode::Normal;
     const bool isIndividual = isNormal && options.m_bIndividualSettings;
     if (isNormal && !isIndividual && !ConfirmWithoutCropOfFilm(*GetCaptureFlow())) return;
+    const bool hasOwnLook = isIndividual || options.m_SaveMode == BatchSaveMode::Preview || isLayers;
+    if (hasOwnLook && !ConfirmWithoutChanges(*GetCaptureFlow(), files)) return;
     GetSaveOptions().m_bFullSize = isIndividual && WantsFullSize(CopySettingsToSave(files));
     if (!(options.m_bExportJob ? PrepareExportJob() : isLayers ? AskLayersFile() : AskSaveFolder(files)))
         return;

@@ -7,6 +7,7 @@
 #include "Win/Source/shell/busy.h"
 #include "common/clock.h"
 #include "engine/foundation/application/application_services.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -58,7 +59,7 @@ bool CIconWindow::HandleLocationKey(UINT key) {
 
 bool CIconWindow::HandleKeyDown(MSG* message) {
     const auto* combo = dynamic_cast<CComboBox*>(GetFocus());
-    if (!GetIconViewer() || (combo && combo->GetDroppedState())) return false;
+    if (!GetIconViewer() || (combo && combo->GetDroppedState()) || IsPopupOpen()) return false;
     const auto key = static_cast<UINT>(message->wParam);
     if (IsWithinText(key)) return true;
     // Elsewhere this key takes a picture, which nobody wants who looks at thumbnails.
