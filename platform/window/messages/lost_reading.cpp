@@ -78,6 +78,12 @@ static bool IsForNumbers(const QWidget& field) {
     return window && CWnd::FromHandle(window->m_handle)->IsNumberField();
 }
 
+static bool IsField(const QWidget& widget) {
+    // Clicks reach the inner part of a field with several lines.
+    const QWidget* const field = widget.focusProxy() ? widget.focusProxy() : &widget;
+    return field->testAttribute(Qt::WA_InputMethodEnabled) && !qobject_cast<const QAbstractItemView*>(field);
+}
+
 // A field types on under its list of names. Any other list or menu keeps the keys.
 static QWidget* FindTypedWidget() {
     const QWidget* const popup = QApplication::activePopupWidget();
@@ -93,13 +99,14 @@ static QLineEdit* FindNameBeside(const QWidget* list) {
 void LostReading::Begin() {
     QWidget* const focus = FindTypedWidget();
     m_list = qobject_cast<QAbstractItemView*>(focus);
-    const bool isInField = focus && !m_list && focus->testAttribute(Qt::WA_InputMethodEnabled);
+    const bool isInField = focus && IsField(*focus);
     // A question that has been answered leaves the window that was used before it.
-    std::erase(m_usedWindows, nullptr);
-    const QWidget* const used = m_usedWindows.empty() ? nullptr : m_usedWindows.back().data();
+    std::erase_if(m_uses, [](const Use& use) { return !use.window; });
+    const bool isUsed =
+        focus && !m_uses.empty() && m_uses.back().isInField && m_uses.back().window == focus->window();
     const bool isInOther = isInField && !IsForReadings(*focus);
     m_isInNumbers = isInOther && IsForNumbers(*focus);
-    m_isLost = !isInField || m_isInNumbers || (isInOther && used != focus->window());
+    m_isLost = !isInField || m_isInNumbers || (isInOther && !isUsed);
     m_isInItsField = isInField && !isInOther;
     m_otherField = isInOther && m_isLost ? focus : nullptr;
     m_formerText = m_otherField || m_isInItsField ? GetTextOf(*focus) : CString();
@@ -118,8 +125,10 @@ void LostReading::NoteUse(const QWidget& widget) {
     // What comes next is no more of the last text.
     m_text.clear();
     if (widget.window()->windowType() == Qt::Popup) return;
-    std::erase(m_usedWindows, widget.window());
-    m_usedWindows.emplace_back(widget.window());
+    const bool isAgain = !m_uses.empty() && m_uses.back().window == widget.window();
+    const bool wasInField = isAgain && m_uses.back().isInField;
+    std::erase_if(m_uses, [&](const Use& use) { return use.window == widget.window(); });
+    m_uses.push_back({widget.window(), wasInField || IsField(widget)});
 }
 
 bool LostReading::EndsText(const QKeyEvent& press) const {

@@ -59,5 +59,10 @@ private:
     QPersistentModelIndex m_formerRow;
     CString m_formerText;
     // That somebody has clicked or typed in, the last one at the end.
-    std::vector<QPointer<QWidget>> m_usedWindows;
+    struct Use {
+        QPointer<QWidget> window;
+        // Also in a field for texts. Whoever looks for a folder doesn't mean the field that has the keyboard.
+        bool isInField;
+    };
+    std::vector<Use> m_uses;
 };

@@ -260,7 +260,7 @@ TEST_F(BrowserJourney, KeywordsAreOnlyTakenAwayByTheJobThatSaysSo) {
         ChooseFolder(user, MakeFolder("day", {"one"}));
         CThumbnailJobOptions& options = Form().GetThumbnailHandler()->GetJobOptions();
         options.m_GroupOpen.fill(true);
-        for (const auto& [removes, keyword] : {std::pair(true, ""), {true, "sea"}, {false, "sea"}}) {
+        for (const auto& [removes, keyword] : {std::pair(true, ""), {true, "sea"}, {false, "sky"}}) {
             options.m_Keywords.clear();
             if (*keyword) options.m_Keywords.emplace_back(keyword);
             CRawImageFile file(InFolder("one.qvx"));
@@ -275,7 +275,7 @@ TEST_F(BrowserJourney, KeywordsAreOnlyTakenAwayByTheJobThatSaysSo) {
             user.Click(user.Control(dialog, IDOK));
             WaitForList(user);
             const CRawImageFile changed(InFolder("one.qvx"));
-            EXPECT_EQ(changed.GetIPTCTag(CTagIPTC::kKeywords).GetText(), removes ? keyword : "Alps");
+            EXPECT_EQ(changed.GetIPTCTag(CTagIPTC::kKeywords).GetText(), removes ? keyword : "sea");
         }
     });
 }

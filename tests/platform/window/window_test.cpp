@@ -842,6 +842,20 @@ TEST_F(WindowTest, AReadingIsOnlyForAFieldThatSomebodyHasUsed) {
     add("K");
     add("2");
     EXPECT_FALSE(isLost());
+
+    // As on the way to another folder.
+    QDialog dialog;
+    const QPushButton up("Up", &dialog);
+    QLineEdit folder(&dialog);
+    dialog.show();
+    SetActiveWindowAtOnce(&dialog);
+    folder.setFocus();
+    RunUntil([&] { return QApplication::focusWidget() == &folder; });
+    reading.NoteUse(up);
+    time += 5000;
+    add("K");
+    add("3");
+    EXPECT_TRUE(isLost());
 }
 
 TEST_F(WindowTest, TurnsTheWheelSidewaysWithoutTheVerticalStyle) {
