@@ -1732,6 +1732,60 @@ TEST_F(ClassPhotos, AShotThatCouldNotBeFetchedAtOnceKeepsItsName) {
     });
 }
 
+// A shot at the camera asks nothing when it takes the picture's place.
+TEST_F(ClassPhotos, NoPictureIsSavedUnaskedWithoutChangesThatItsFileDidNotTake) {
+    PhotographClass([&](User& user) {
+        Press(user, kCaptureButton);
+        const std::string file = HostPath(Flow().GetCurrentImageSpec().GetFullPath());
+        user.Do([] { GetImageCorrection()->SetContrast(31), View().UpdatePreview(); });
+        WaitForPicture(user);
+        std::filesystem::rename(file, HostInHome("away.qvx"));
+        m_back->PressShutter();
+        user.WaitUntil([&] { return HostPath(Flow().GetCurrentImageSpec().GetFullPath()) != file; });
+        WaitForPicture(user);
+        std::filesystem::rename(HostInHome("away.qvx"), file);
+        user.WaitUntil([] { return Listed().size() == 2; });
+        ClickIcon(user, 0);
+        user.Press('A', User::kControl);
+        user.Click(user.Control(Browser(), "Save..."));
+        user.ExpectBox("Do you want to go on without them?", IDNO);
+        constexpr UINT save = 1258;
+        user.Click(user.Control(user.WaitForWindow("Batch save"), save));
+        user.WaitUntilIdle();
+        // At the end.
+        user.ExpectBox("Do you want to discard them?", IDYES);
+    });
+}
+
+TEST_F(ClassPhotos, ANewDefaultSettingLeavesTheLookThatWasThereBeforeASetup) {
+    PhotographClass([&](User& user) {
+        Press(user, kCaptureButton);
+        const CFileSpec file = Flow().GetCurrentImageSpec();
+        user.Do([] { GetImageCorrection()->SetContrast(31), View().UpdatePreview(); });
+        WaitForPicture(user);
+        user.Select(user.Control(Form(), FormItem::kSetupCombo), "Standard Camera");
+        user.Do([&] {
+            GetImageCorrection()->SetBrightness(12);
+            CThumbnailJobOptions options;
+            options.m_JobScope = JobScope::kAll;
+            options.m_bNeutralise = false;
+            options.m_bApplySetting = true;
+            options.m_SettingMode = JobSettingMode::kUpdateDefault;
+            options.m_pSettingSource =
+                std::make_unique<CImageSetting>(*CRawImageFile(file).GetCurrentSetting());
+            options.m_pSettingSource->GetCorrection()->SetContrast(17);
+            Form().GetThumbnailHandler()->RunModifyJob(options, nullptr, true);
+        });
+        user.WaitUntilIdle();
+        CRawImageFile stored(file);
+        std::vector<int> contrasts;
+        for (std::int32_t index = 0; index < stored.GetSettingCount(); ++index)
+            contrasts.push_back(stored.GetSetting(index)->GetCorrection()->GetContrast());
+        EXPECT_THAT(contrasts, testing::IsSupersetOf({17, 31}));
+        EXPECT_EQ(stored.GetCurrentSetting()->GetCorrection()->GetContrast(), 17);
+    });
+}
+
 TEST_F(ClassPhotos, AShotThatWaitsInABackKeepsItsNameWhileAnotherOneIsUsed) {
     CSimulatedEditionBack* other = nullptr;
     Connect([&](SimulatedDevices& devices) {
