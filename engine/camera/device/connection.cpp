@@ -74,6 +74,8 @@ void CCamera::IdentifyBack(bool readDirectory) {
     if (m_pProtocol->InitializeBack(kOldestUsableFirmware) != BackResult::kOK ||
         m_pProtocol->HasNoImageDirectory())
         return;
+    // It tells only once of a picture that waits in it, and may have told somebody else, or before a search.
+    if (GetBackType() == BackType::kBank) SetFlag(kMayHoldPictures);
     // A device search only asks for names. The shown picture's colours stay those of the chosen back.
     if (!readDirectory) return;
     m_pProtocol->ExtractImageDirectory();

@@ -158,10 +158,7 @@ BackResult CCameraBackProtocol::InitializePageBack() {
         // The sensor unit isn't ready yet; the status poll asks again.
         if (result == BackResult::kUnavailable) result = BackResult::kOK;
     }
-    if (Is(BackType::kBank)) {
-        if (m_events.remoteExposure) DiscardStoredImages();
-        m_wasReady = true;
-    }
+    if (Is(BackType::kBank)) m_wasReady = true;
     if (Is(BackType::kEdition) && HasIdentification() && m_editionWithPicture == m_Ident.serial) {
         m_editionWithPicture.reset();
         m_events.remoteExposure = m_events.takeImage = true;

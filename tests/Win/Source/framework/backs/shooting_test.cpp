@@ -94,6 +94,20 @@ TEST_P(Shooting, APictureThatWasTakenAtTheCameraIsFetched) {
     EXPECT_THAT(messages, IsEmpty());
 }
 
+TEST_P(Shooting, ADeviceSearchLosesNoPictureThatWaits) {
+    Attach(GetParam());
+    ASSERT_TRUE(Connect());
+    for (const bool isKnown : {false, true}) {
+        SCOPED_TRACE(isKnown);
+        back->PressShutter();
+        isKnown ? (void)PollUntil(BackStatus::kImageWaiting) : clock.Advance(5000);
+        manager->Rescan(true);
+        EXPECT_TRUE(PollUntil(BackStatus::kImageWaiting));
+        EXPECT_EQ(Capture(), CaptureResult::kOK);
+    }
+    EXPECT_EQ(back->GetExposureCount(), 2);
+}
+
 // Long enough for the dark signal and the hot pixels to show.
 TEST_P(ShootingWithControls, ExposureFollowsShutterApertureAndSpeed) {
     Attach(GetParam());
