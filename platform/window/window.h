@@ -278,8 +278,8 @@ public:
     virtual void OnLostReading(const CString& /*text*/) {}
     // False while it has no use for them: then they stay where the keyboard is.
     virtual bool TakesReadings() const { return true; }
-    // One has come there by itself, maybe behind a text. Its Return follows.
-    virtual void OnReadingBehind(const CString& /*former*/) {}
+    // One has come there by itself, maybe into a text. Its Return follows.
+    virtual void OnReadingInside(const CString& /*former*/, const CString& /*text*/) {}
 
 protected:
     // The default handling of the message at hand, with the values it came with. Each function below does it.

@@ -159,6 +159,10 @@ public:
     void NoteShotsSoFar();
     // All that wait in the back, so that the next capture takes a new one. False when it can't.
     bool FetchReleasedShots();
+    // Before the back is left. The photographer may have gone on, and it may be just taking one.
+    void FetchLastShots();
+    // That could not be stored, also in a back that was left.
+    bool HasWaitingShots() const;
     // One picture of the chosen device: a camera's capture or a film scanner's preview.
     void ScanPreview();
     void OnSave();
@@ -254,8 +258,9 @@ public:
     bool ConfirmForgettingChanges() const;
     // Shows it anew then, without corrections. True when that was so.
     bool FollowOpenedTiff();
-    // Setups ask for the device's profile, which says nothing about the colours of an opened file.
-    void KeepProfileOfOpenedTiff();
+    // Setups ask for the device's profile, which says nothing about the colours of an opened file, and have
+    // levels for what the device delivers.
+    void FitSetupToOpenedTiff();
     // Before it is saved.
     void RenewProfileOfOpenedTiff();
     // Shows the small picture that the file holds.

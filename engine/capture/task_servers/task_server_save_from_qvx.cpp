@@ -29,8 +29,6 @@
 
 namespace {
 
-constexpr double kDiskReserve = 1000000;
-
 CFileSpec GetFolder(CFileSpec file) {
     file.SetName("");
     return file;
@@ -380,10 +378,9 @@ void CTaskServerSaveFromQvx::DevelopNextAhead() {
 }
 
 bool CTaskServerSaveFromQvx::HasRoom(const CFileSpec& location) {
-    const auto size = static_cast<double>(m_pImageData->GetOutputByteSize());
     // Until it has been turned, the picture is there twice.
-    const double needed = m_description.GetRotation() != 0 ? 2 * size : size;
-    return needed < gStreamFactory->GetFreeSpace(GetFolder(location)) - kDiskReserve;
+    return HasRoomForPicture(location, static_cast<double>(m_pImageData->GetOutputByteSize()),
+                             m_description.GetRotation() != 0);
 }
 
 TaskResult CTaskServerSaveFromQvx::WriteImage(CStream& output, const CFileSpec& location) {

@@ -13,3 +13,9 @@ inline CFileSpec GetTemporaryBeside(const CFileSpec& file) {
     temporary.SetPath(file.GetPath());
     return temporary;
 }
+
+// For what a file of this size is made from, which is as large. Beside that file, unless its disk has room
+// for one of them only.
+CFileSpec GetTemporaryFor(const CFileSpec& file, double bytes);
+// Whether there is room for both.
+bool HasRoomForPicture(const CFileSpec& file, double bytes, bool needsTemporary);

@@ -29,7 +29,8 @@ ScanStatus CImageData::SaveProcessedImage(CStream& output, const CFileSpec& loca
     if (!CreateTiffDirectory(output)) return ScanStatus::kNotWritten;
     if (m_description->GetRotation() == 0) return WriteProcessedImage(output, title);
 
-    const std::unique_ptr<CStream> unrotated = gStreamFactory->OpenFileStream(GetTemporaryBeside(location));
+    const std::unique_ptr<CStream> unrotated =
+        gStreamFactory->OpenFileStream(GetTemporaryFor(location, static_cast<double>(GetOutputByteSize())));
     const ScanStatus status = WriteProcessedImage(*unrotated, title);
     if (!IsWholeScan(status)) return status;
     if (onRotation) onRotation();

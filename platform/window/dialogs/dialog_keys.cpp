@@ -88,6 +88,15 @@ void PressReturn(CWnd& dialog, CWnd* focus) {
     }
 }
 
+// A barcode reader ends each text with it. Somebody who fills in several fields isn't ready yet.
+bool IsEndOfOneField(const CWnd& dialog, const MSG& message) {
+    const auto isField = [](CWnd* control) {
+        return (control->SendMessage(WM_GETDLGCODE) & DLGC_HASSETSEL) != 0;
+    };
+    return message.lParam & kEndOfReading && FindDefaultButton(dialog) &&
+           std::ranges::count_if(GetUsableControls(dialog), isField) > 1;
+}
+
 // Moves among the buttons of a group, as in a ring. A radio button is chosen by that.
 bool MoveInGroup(CWnd& focus, bool backwards) {
     if (!ToButton(&focus)) return false;
@@ -329,7 +338,7 @@ bool CWnd::IsDialogMessage(MSG* message) {
             return true;
         case VK_RETURN:
             if (IsKeyDown(VK_CONTROL)) return false;
-            PressReturn(dialog, focus);
+            if (!isField || !IsEndOfOneField(dialog, *message)) PressReturn(dialog, focus);
             return true;
         case VK_ESCAPE:
             // Who pulls a slider means that, and not the window around it.

@@ -10,6 +10,7 @@
 #include <QFileDialog>
 #include <QFileIconProvider>
 #include <QFileSystemModel>
+#include <QFocusEvent>
 #include <QHeaderView>
 #include <QItemSelectionModel>
 #include <QLineEdit>
@@ -26,6 +27,7 @@
 
 #include "platform/base/path.h"
 #include "platform/window/dialogs/dialog_owner.h"
+#include "platform/window/native/display_server.h"
 #include "platform/window/native/qt_convert.h"
 #include "platform/window/user_beside_work.h"
 
@@ -213,6 +215,7 @@ public:
 
     // Empty for Cancel.
     QStringList Choose() {
+        GiveKeysToNextWindow(*this);
         while (exec() == Accepted) {
             QStringList files = selectedFiles();
             if (files.isEmpty()) break;
@@ -258,7 +261,9 @@ protected:
             QTimer::singleShot(0, field, [field] {
                 if (!field->hasSelectedText()) field->selectAll();
             });
-        if (object == field) return QFileDialog::eventFilter(object, event);
+        if (object == field)
+            return (event->type() == QEvent::FocusIn && GoOnWithEarlyName(*field)) ||
+                   QFileDialog::eventFilter(object, event);
         if (auto* save = qobject_cast<QPushButton*>(object)) {
             // Qt greys it for paths of folders, and sometimes of files, that are there already.
             if (event->type() == QEvent::EnabledChange && field && !field->text().isEmpty())
@@ -321,6 +326,13 @@ private:
         if (!field || acceptMode() != AcceptSave) return;
         field->selectAll();
         m_isProposed = true;
+    }
+    // Qt selects the whole name when the dialog gets the keyboard, which may be after the first letters.
+    bool GoOnWithEarlyName(QLineEdit& field) {
+        if (!isActiveWindow() || std::exchange(m_hasHadKeyboard, true) || m_isProposed) return false;
+        QFocusEvent instead(QEvent::FocusIn, Qt::OtherFocusReason);
+        QApplication::sendEvent(&field, &instead);
+        return true;
     }
     // Null where the dialog is not Qt's own.
     QLineEdit* GetNameField() const { return findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); }
@@ -406,6 +418,7 @@ private:
     QString m_proposedName;
     // Nobody has typed or clicked in the field since.
     bool m_isProposed = true;
+    bool m_hasHadKeyboard = false;
     QString m_nameBeforeType;
     std::optional<int> m_heldResult;
 };

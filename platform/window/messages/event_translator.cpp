@@ -462,9 +462,9 @@ static EventTranslator* s_translator = nullptr;
 void EventTranslator::Install() {
     s_translator = new EventTranslator;
     qApp->installEventFilter(s_translator);
-    FollowKeysOfDisplay([] {
+    FollowKeysOfDisplay([](quint64 time) {
         if (!QApplication::activeModalWidget()) return;
-        QTimer::singleShot(0, qApp, [place = QCursor::pos()] { ClickBesideDialog(place); });
+        QTimer::singleShot(0, qApp, [place = QCursor::pos(), time] { ClickBesideDialog(place, time); });
     });
     OutliveDisplay();
 }
@@ -633,7 +633,7 @@ void EventTranslator::HandOver(const MSG& message, QObject* receiver, QEvent* ev
 
 bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     NoteHeldKeys(*event);
-    if (IsPress(*event)) m_reading.NoteUse(*receiver);
+    if (IsPress(*event)) m_reading.NoteUse(*receiver, event->timestamp());
     if (IsPress(*event)) m_fieldBesideDialog.End();
     if (IsPress(*event)) s_acceptedText.reset();
     NativeWindow* window = NativeWindow::FromWidget(receiver);
@@ -778,6 +778,7 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
         return true;
     }
     MSG message = KeyMessage(window->m_handle, *event);
+    if (down && m_endsReading) message.lParam |= kEndOfReading;
 
     // Qt asks here whether the widget wants the key before any shortcut: the program's accelerators come
     // first.
@@ -836,12 +837,12 @@ void EventTranslator::GiveTextTo(const NativeWindow& field, QKeyEvent& press) {
     HandOver(KeyMessage(field.m_handle, whole), InnerWidget(field), &whole);
 }
 
-void EventTranslator::ClickBesideDialog(QPoint place) {
+void EventTranslator::ClickBesideDialog(QPoint place, std::uint64_t time) {
     QWidget* const clicked = QApplication::widgetAt(place);
     QWidget* const dialog = QApplication::activeModalWidget();
     const NativeWindow* const field = clicked ? NativeWindow::FromWidget(clicked) : nullptr;
     if (!dialog || !field || !field->m_takesInputAlways || !field->m_enabled) return;
-    s_translator->m_reading.NoteUse(*clicked);
+    s_translator->m_reading.NoteUse(*clicked, time);
     s_translator->m_fieldBesideDialog.Begin(*dialog, *field);
     // Within its window.
     InnerWidget(*field)->setFocus(Qt::MouseFocusReason);
@@ -875,13 +876,14 @@ bool EventTranslator::EndReading(const QObject& receiver, const QEvent& event) {
     if (!isPress && event.type() != QEvent::ShortcutOverride) return false;
     const auto& key = static_cast<const QKeyEvent&>(event);
     AddComposedToReading(key.timestamp());
+    m_endsReading = m_reading.EndsText(key);
     CWnd* const wanted = FindFieldForReadings();
     const bool isEnd = m_reading.IsEndedBy(key) && (wanted || m_reading.IsInNumbers());
     if (isPress && isEnd) {
         TakeBackReading();
         if (wanted) wanted->OnLostReading(FromQString(m_reading.GetText()));
     } else if (!isPress && wanted && m_reading.IsEndedInItsField(key)) {
-        wanted->OnReadingBehind(m_reading.GetFormerText());
+        wanted->OnReadingInside(m_reading.GetFormerText(), FromQString(m_reading.GetText()));
     }
     if (isPress) m_reading.Add(key);
     return isEnd;

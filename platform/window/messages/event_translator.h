@@ -23,7 +23,7 @@ class EventTranslator : public QObject {
 public:
     static void Install();
     // Somebody clicks at that place of the screen while Qt keeps input from all but one of its own dialogs.
-    static void ClickBesideDialog(QPoint place);
+    static void ClickBesideDialog(QPoint place, std::uint64_t time = 0);
 
     // PreTranslateMessage, then Dispatch.
     static void Deliver(const InputEvent& input);
@@ -106,6 +106,8 @@ private:
     std::deque<Kept> m_keptForQt;
     const QEvent* m_givenToQt = nullptr;
     LostReading m_reading;
+    // With the newest key.
+    bool m_endsReading = false;
     FieldBesideDialog m_fieldBesideDialog;
     LetterForQuestion m_letterForQuestion;
     // For a field that hasn't the keyboard.

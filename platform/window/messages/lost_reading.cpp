@@ -12,8 +12,9 @@
 
 namespace {
 
-// Nobody types two letters and Return as fast, nor one and Return.
-constexpr quint64 kLongestPause = 30;
+// Nobody types a whole text and Return as fast, nor two letters or one and Return. Wireless readers are slow.
+constexpr quint64 kLongestPause = 50;
+constexpr quint64 kLongestPauseAfterTwo = 30;
 constexpr quint64 kLongestPauseAfterOne = 20;
 // Before it. The last letter and the Return of a text may come as fast.
 constexpr quint64 kShortestPauseBefore = 200;
@@ -21,15 +22,23 @@ constexpr quint64 kShortestPauseBefore = 200;
 }  // namespace
 
 void LostReading::Add(const QKeyEvent& press) {
+    const quint64 pause = press.timestamp() - m_time;
     const bool goesOn = GoesOn(press.timestamp(), kLongestPause);
+    m_lastPause = goesOn ? pause : 0;
     const bool isEnd = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
     const bool isText = !press.text().isEmpty() && press.text()[0].isPrint();
     // By hand, or with a key that leads to a field or changes its text.
     constexpr int uses[] = {Qt::Key_Tab,  Qt::Key_Backtab, Qt::Key_Backspace, Qt::Key_Delete,
                             Qt::Key_Left, Qt::Key_Right,   Qt::Key_Home,      Qt::Key_End};
     const bool isUse = (!goesOn && !m_text.isEmpty()) || std::ranges::count(uses, press.key()) > 0;
+    const bool isCommand = press.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
+    // Somebody else's, while the reader sends its text.
+    if (goesOn && !m_text.isEmpty() && (isUse || isCommand)) {
+        m_hasMoved = true;
+        return;
+    }
     if (isUse && QApplication::focusWidget()) NoteUse(*QApplication::focusWidget());
-    if (!goesOn || isEnd || press.modifiers() & (Qt::ControlModifier | Qt::AltModifier)) {
+    if (!goesOn || isEnd || isCommand) {
         m_text.clear();
         m_accented.Clear();
     }
@@ -56,7 +65,11 @@ bool LostReading::GoesOn(quint64 time, quint64 longestPause) {
 }
 
 void LostReading::AddText(const QString& text) {
-    if (m_text.isEmpty()) Begin();
+    const bool hasMoved = std::exchange(m_hasMoved, false);
+    if (m_text.isEmpty())
+        Begin();
+    else if (hasMoved)
+        GoOnElsewhere();
     m_text += text;
 }
 
@@ -114,6 +127,17 @@ void LostReading::Begin() {
     if (const QLineEdit* const name = FindNameBeside(m_list)) m_formerText = FromQString(name->text());
 }
 
+void LostReading::GoOnElsewhere() {
+    if (!m_isLost && !m_isInItsField) return;
+    m_isLost = true;
+    m_isInItsField = false;
+    QWidget* const focus = FindTypedWidget();
+    if (!focus || !IsField(*focus) || IsForReadings(*focus) || focus == m_otherField) return;
+    m_isInNumbers = IsForNumbers(*focus);
+    m_otherField = focus;
+    m_formerText = GetTextOf(*focus);
+}
+
 void LostReading::RestoreList() const {
     QLineEdit* const name = FindNameBeside(m_list);
     if (!name) return;
@@ -121,9 +145,10 @@ void LostReading::RestoreList() const {
     name->setText(ToQString(m_formerText.String()));
 }
 
-void LostReading::NoteUse(const QWidget& widget) {
+void LostReading::NoteUse(const QWidget& widget, quint64 time) {
+    m_hasMoved = time != 0 && time - m_time <= kLongestPause;
     // What comes next is no more of the last text.
-    m_text.clear();
+    if (!m_hasMoved) m_text.clear();
     if (widget.window()->windowType() == Qt::Popup) return;
     const bool isAgain = !m_uses.empty() && m_uses.back().window == widget.window();
     const bool wasInField = isAgain && m_uses.back().isInField;
@@ -133,6 +158,10 @@ void LostReading::NoteUse(const QWidget& widget) {
 
 bool LostReading::EndsText(const QKeyEvent& press) const {
     const bool isEnd = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
-    const quint64 longest = m_text.size() > 1 ? kLongestPause : kLongestPauseAfterOne;
-    return isEnd && !m_isTyped && !m_text.isEmpty() && press.timestamp() - m_time <= longest;
+    const quint64 longest = m_text.size() > 2    ? kLongestPause
+                            : m_text.size() == 2 ? kLongestPauseAfterTwo
+                                                 : kLongestPauseAfterOne;
+    constexpr qsizetype longestTyped = 3;
+    return isEnd && !(m_isTyped && m_text.size() <= longestTyped) && !m_text.isEmpty() &&
+           press.timestamp() - m_time <= longest && (m_text.size() != 2 || m_lastPause <= longest);
 }

@@ -20,10 +20,12 @@ public:
     void Add(const QKeyEvent& press);
     // What a dead key and others have become in a field, with the time of the last one.
     void AddComposed(const QString& text, quint64 time);
-    // Somebody clicks there.
-    void NoteUse(const QWidget& widget);
+    // Somebody clicks there, maybe while another one reads a text.
+    void NoteUse(const QWidget& widget, quint64 time = 0);
     // A field gets the last letter, though it has no keyboard.
     void FindField() { m_isLost &= m_text.size() > 1; }
+    // Wherever it goes.
+    bool EndsText(const QKeyEvent& press) const;
     // Whether this key ends one.
     bool IsEndedBy(const QKeyEvent& press) const { return m_isLost && EndsText(press); }
     // The same for one that the field for readings has got by itself.
@@ -44,13 +46,17 @@ private:
     bool GoesOn(quint64 time, quint64 longestPause);
     void AddText(const QString& text);
     void Begin();
-    bool EndsText(const QKeyEvent& press) const;
-
+    // Somebody has clicked meanwhile.
+    void GoOnElsewhere();
     QString m_text;
     bool m_isLost = false;
+    // The keyboard may be elsewhere since the last letter.
+    bool m_hasMoved = false;
     bool m_isInItsField = false;
     bool m_isInNumbers = false;
     quint64 m_time = 0;
+    // Before its last letter.
+    quint64 m_lastPause = 0;
     // By hand.
     bool m_isTyped = false;
     AccentedText m_accented;

@@ -142,6 +142,8 @@ constexpr UINT WM_NCLBUTTONUP = 0x00A2;
 constexpr UINT WM_NCLBUTTONDBLCLK = 0x00A3;
 constexpr UINT WM_KEYFIRST = 0x0100;
 constexpr UINT WM_KEYDOWN = 0x0100;
+// In its lParam: this Return ends what a barcode reader has sent.
+constexpr LPARAM kEndOfReading = 1L << 25;
 constexpr UINT WM_KEYUP = 0x0101;
 constexpr UINT WM_CHAR = 0x0102;
 // Text that an input method or a dead key has composed, when it had to wait for what was typed before.

@@ -38,7 +38,10 @@ quint64 GetTimeOfLastKey();
 // can't be told.
 quint64 GetDelayOfInput(quint64 time);
 // The function is called for each click, also for those that Qt keeps from a window.
-void FollowKeysOfDisplay(std::function<void()> onClick);
+void FollowKeysOfDisplay(std::function<void(quint64 time)> onClick);
+// Whoever opens a window by a command may type on at once, before the desktop gives it the keyboard. Until
+// then Qt would drop the keys.
+void GiveKeysToNextWindow(const QWidget& window);
 // Whether the key of that X11 key code is down now; false on any other window system.
 bool QueryKeyDown(quint32 keyCode);
 

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "Win/Cross/Source/files/special_folders.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
@@ -1783,6 +1784,34 @@ TEST_F(ClassPhotos, ANewDefaultSettingLeavesTheLookThatWasThereBeforeASetup) {
             contrasts.push_back(stored.GetSetting(index)->GetCorrection()->GetContrast());
         EXPECT_THAT(contrasts, testing::IsSupersetOf({17, 31}));
         EXPECT_EQ(stored.GetCurrentSetting()->GetCorrection()->GetContrast(), 17);
+    });
+}
+
+TEST_F(ClassPhotos, TheNextCaptureLiesAsTheLastOneDoesWithALookFromItsList) {
+    PhotographClass([&](User& user) {
+        const auto chooseUpright = [&] {
+            Press(user, kCaptureButton);
+            const CFileSpec file = Flow().GetCurrentImageSpec();
+            user.Do([&] {
+                EXPECT_TRUE(Flow().AddSettingToFile(file, "upright", *GetImageData()->MakeImageSetting()));
+            });
+            user.Choose("View > Mirror");
+            user.Select(user.Control(Form(), FormItem::kSetupCombo), "upright");
+            EXPECT_FALSE(GetImageDescription()->GetMirror());
+            return file;
+        };
+        const CFileSpec first = chooseUpright();
+        chooseUpright();
+        user.Press('Z', User::kControl);
+        ASSERT_TRUE(GetImageDescription()->GetMirror());
+        user.Do([&] { Form().ShowImage(first); });
+        WaitForPicture(user);
+        Press(user, kCaptureButton);
+        EXPECT_TRUE(GetImageDescription()->GetMirror());
+        user.Choose("View > Mirror");
+        ASSERT_FALSE(GetImageDescription()->GetMirror());
+        Press(user, kCaptureButton);
+        EXPECT_FALSE(GetImageDescription()->GetMirror());
     });
 }
 

@@ -65,6 +65,25 @@ TEST_F(OpenedFiles, AreSavedAsTheyAreWithTheirOwnProfile) {
     });
 }
 
+TEST_F(OpenedFiles, KeepTheirLevelsWithAPlainSetupOfEitherDevice) {
+    Make("rgb.tif", "");
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        for (const auto& [device, setup] :
+             {std::pair{"Film scanner", "Standard Positive"}, {"Camera back", "Standard Camera"}}) {
+            ChooseDevice(user, device);
+            Open(user, "rgb.tif");
+            user.Select(user.Control(Form(), kSetupCombo), setup);
+            SaveAs(user, "copy.tif");
+            // The dark corner, 16, 32 and 48 before, in the setup's larger colour space.
+            EXPECT_EQ(GetPixels("copy.tif", "-crop 1x1+0+0"), "\x1C\x25\x33") << setup;
+        }
+    });
+}
+
 TEST_F(OpenedFiles, KeepTheirProfileThoughTheInstalledOneIsReplaced) {
     const std::string own = HostInHome("own.icc");
     {

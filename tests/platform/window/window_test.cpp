@@ -820,18 +820,40 @@ TEST_F(WindowTest, AReadingIsOnlyForAFieldThatSomebodyHasUsed) {
     add("a", 400);
     reading.NoteUse(*NativeWindow::WidgetOf(&m_top));
     time += 5000;
+    // Some wireless ones are slow.
     add("N");
-    add("o");
+    add("o", 45);
     // The field has the dead key and the letter.
     reading.AddComposed("\u00E9", time += 35);
     add("k");
+    QKeyEvent end(QEvent::KeyPress, Qt::Key_Return, {}, "\r");
     const auto isLost = [&] {
-        QKeyEvent end(QEvent::KeyPress, Qt::Key_Return, {}, "\r");
         end.setTimestamp(time + 9);
         return reading.IsEndedBy(end);
     };
     EXPECT_TRUE(isLost());
     EXPECT_EQ(reading.GetText(), "No\u00E9k");
+    reading.Add(end);
+
+    // Somebody else clicks and presses keys, before it and meanwhile.
+    QKeyEvent undo(QEvent::KeyPress, 'Z', Qt::ControlModifier, "\x1A");
+    undo.setTimestamp(time += 5000);
+    reading.Add(undo);
+    add("L", 110);
+    add("i");
+    reading.NoteUse(*NativeWindow::WidgetOf(&m_top), time + 4);
+    add("s");
+    undo.setTimestamp(time += 3);
+    reading.Add(undo);
+    add("a");
+    EXPECT_TRUE(isLost());
+    EXPECT_EQ(reading.GetText(), "Lisa");
+    reading.Add(end);
+
+    // By hand two letters can come at once.
+    add("o", 5000);
+    add("k", 45);
+    EXPECT_FALSE(isLost());
 
     reading.NoteUse(field);
     {

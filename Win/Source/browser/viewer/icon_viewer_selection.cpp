@@ -9,6 +9,7 @@
 #include "Win/Source/browser/viewer/icon_fetcher.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/preview/form_access.h"
 #include "common/clock.h"
 #include "common/scoped_value.h"
 #include "engine/foundation/application/application_services.h"
@@ -121,7 +122,10 @@ bool CIconViewer::KeepsSelectionFromNewImage() {
 }
 
 bool CIconViewer::IsSelectionMeant() const {
-    return (IsUserBesideMainWindow() && CountSelected() > 1) || IsClickedPictureMeant();
+    const std::int32_t selected = CountSelected();
+    // A client's picture is none of the user's.
+    return (IsUserBesideMainWindow() && selected > 1) || (IsRemoteRequestRunning() && selected > 0) ||
+           IsClickedPictureMeant();
 }
 
 bool CIconViewer::IsClickedPictureMeant() const {

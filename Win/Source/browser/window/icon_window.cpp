@@ -98,11 +98,8 @@ void CEditIconWindow::OnChar(UINT character, UINT repeatCount, UINT flags) {
 }
 
 void CEditIconWindow::EndReading(const CString& nameOfLast) {
-    const CString text = GetWindowText();
-    const int added = text.GetLength() - nameOfLast.GetLength();
-    const bool isAdded = std::exchange(m_beforeReading, std::nullopt) == nameOfLast;
-    if (isAdded && added > 0 && !nameOfLast.IsEmpty() && text.Left(nameOfLast.GetLength()) == nameOfLast)
-        SetWindowText(text.Right(added));
+    const auto reading = std::exchange(m_readingInside, std::nullopt);
+    if (reading && !nameOfLast.IsEmpty() && reading->first == nameOfLast) SetWindowText(reading->second);
 }
 
 void CEditIconWindow::OnLostReading(const CString& text) {

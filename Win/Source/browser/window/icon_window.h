@@ -28,14 +28,17 @@ public:
     // The next text takes the place of this one, also when the selection has been lost by then. Not so once
     // the user has moved the caret.
     void SelectForNext();
-    // What a barcode reader has just read is a whole name, and no end of the one that the last pictures have.
+    // What a barcode reader has just read is a whole name, and no part of the one that the last pictures
+    // have.
     void EndReading(const CString& nameOfLast);
     bool PreTranslateMessage(MSG* message) override;
 
     void OnLostReading(const CString& text) override;
     // Scans get their names when they are saved.
     bool TakesReadings() const override;
-    void OnReadingBehind(const CString& former) override { m_beforeReading = former; }
+    void OnReadingInside(const CString& former, const CString& text) override {
+        m_readingInside = {former, text};
+    }
 
 protected:
     LRESULT WindowProc(UINT message, WPARAM wParam, LPARAM lParam) override;
@@ -67,7 +70,8 @@ private:
     bool m_isWholeByClick = false;
     // While the program is at work.
     std::deque<CString> m_readings;
-    std::optional<CString> m_beforeReading;
+    // What stood there before, and what was read.
+    std::optional<std::pair<CString, CString>> m_readingInside;
 };
 
 // Nobody looks for the day's pictures elsewhere unasked.

@@ -226,6 +226,25 @@ bool CPreviewWindow::FetchReleasedShots() {
     return m_nLastCaptureError == 0;
 }
 
+void CPreviewWindow::FetchLastShots() {
+    if (!m_pCamera || !IsCameraMode()) return;
+    constexpr std::uint32_t atLeast = 2 * CCameraBackProtocol::kStatusInterval, atMost = 3000;
+    const std::uint32_t start = GetTickCount();
+    const auto isOver = [start](std::uint32_t time) { return GetTickCount() - start >= time; };
+    BackStatus status = BackStatus::kReady;
+    while (status != BackStatus::kImageWaiting && !isOver(IsBusy(status) ? atMost : atLeast)) {
+        m_pCamera->Idle();
+        status = PollDeviceStatus();
+    }
+    if (status != BackStatus::kImageWaiting) return;
+    m_pCamera->GetProtocol()->KeepWaitingImage();
+    FetchReleasedShots();
+}
+
+bool CPreviewWindow::HasWaitingShots() const {
+    return m_pCaptureFlow->HasFailedFetch() || m_shotNames->HasShotsOfOthers(IsCameraMode());
+}
+
 void CPreviewWindow::FollowNextName() {
     if (CBusyLock::IsBusy())
         m_shotNames->Follow(Companions::GetDestination());

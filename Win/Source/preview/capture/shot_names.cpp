@@ -48,6 +48,11 @@ void CShotNames::SelectBack(const std::string& back) {
     m_shotsOfOthers[std::exchange(m_back, back)] = std::exchange(m_shots, std::move(m_shotsOfOthers[back]));
 }
 
+bool CShotNames::HasShotsOfOthers(bool isBackInUse) const {
+    return (!isBackInUse && !m_shots.empty()) ||
+           std::ranges::any_of(m_shotsOfOthers, [](const auto& other) { return !other.second.empty(); });
+}
+
 void CShotNames::Look(const CaptureDestination& now, std::int32_t waiting) {
     if (!m_now) {
         m_atLook = {now};

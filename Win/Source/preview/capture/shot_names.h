@@ -20,6 +20,8 @@ public:
 
     // Another one keeps its shots, with their names, until it is in use again.
     void SelectBack(const std::string& back);
+    // The last one may still be noted as selected when there is none any more.
+    bool HasShotsOfOthers(bool isBackInUse) const;
     // The back has just been asked how many shots wait in it. The new ones were taken since it was last
     // asked.
     void Look(const CaptureDestination& now, std::int32_t waiting);

@@ -42,11 +42,13 @@ const char* GetResetFailureText(std::uint32_t error) {
 }  // namespace
 
 CDeviceListDialog::CDeviceListDialog(CDeviceManager& manager, std::function<void()> releaseDevice,
-                                     std::function<bool()> mayReplace, CWnd* parent)
+                                     std::function<bool()> mayReplace, std::function<bool()> mayReset,
+                                     CWnd* parent)
     : CThemeDialog(kTemplate, parent),
       m_manager(&manager),
       m_releaseDevice(std::move(releaseDevice)),
-      m_mayReplace(std::move(mayReplace)) {
+      m_mayReplace(std::move(mayReplace)),
+      m_mayReset(std::move(mayReset)) {
     Search();
 }
 
@@ -127,6 +129,7 @@ void CDeviceListDialog::OnSearchAgain() {
 
 // The devices forget their state and may get other addresses.
 void CDeviceListDialog::OnBusReset() {
+    if (!m_mayReset()) return;
     const std::uint32_t error = CDriverDevices::Get().ResetAllBuses();
     if (error != ERROR_SUCCESS) ShowMessageBox(GetResetFailureText(error), MB_ICONERROR);
     OnSearchAgain();

@@ -12,9 +12,9 @@ class CDeviceManager;
 class CDeviceListDialog : public CThemeDialog {
 public:
     // Searches all buses. `releaseDevice` is called before each step that takes the selected device away.
-    // Another one is selected only when `mayReplace` says so.
+    // Another one is selected only when `mayReplace` says so, and the buses are reset when `mayReset` does.
     CDeviceListDialog(CDeviceManager& manager, std::function<void()> releaseDevice,
-                      std::function<bool()> mayReplace, CWnd* parent);
+                      std::function<bool()> mayReplace, std::function<bool()> mayReset, CWnd* parent);
 
     // A search that runs while the dialog is open makes a new manager.
     void SetDeviceManager(CDeviceManager& manager);
@@ -40,5 +40,6 @@ private:
     CDeviceManager* m_manager;
     const std::function<void()> m_releaseDevice;
     const std::function<bool()> m_mayReplace;
+    const std::function<bool()> m_mayReset;
     CListCtrl m_list;
 };

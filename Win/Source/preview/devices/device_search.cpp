@@ -207,7 +207,20 @@ void CPreviewWindow::ShowDeviceList() {
 
 void CPreviewWindow::RunDeviceListDialog() {
     CDeviceListDialog dialog(
-        *m_pDeviceManager, [this] { m_deviceWatch.AwaitBack(); }, [this] { return ConfirmLeavingImage(); },
+        *m_pDeviceManager, [this] { m_deviceWatch.AwaitBack(); },
+        [this] {
+            FetchLastShots();
+            return ConfirmLeavingImage();
+        },
+        [this] {
+            FetchLastShots();
+            return !m_pCaptureFlow->HasFailedFetch() ||
+                   ShowMessageBox(
+                       GetLocalizedString("What was last taken at the camera still waits in the camera back, "
+                                          "and may be lost. Do you want to reset the bus?",
+                                          62293),
+                       MB_YESNO | MB_DEFBUTTON2) == IDYES;
+        },
         this);
     const ScopedValue open(m_pDeviceListDialog, &dialog);
     if (m_pCaptureFlow) m_pCaptureFlow->HoldStartOfBack(true);

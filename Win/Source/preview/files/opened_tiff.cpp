@@ -1,6 +1,7 @@
 // A TIFF file that the user opens is shown as it is, and can be corrected and saved like a scan.
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
@@ -15,6 +16,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
 #include "common/scoped_value.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
@@ -23,6 +25,7 @@
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/keyed_settings.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 
 namespace {
 
@@ -243,8 +246,19 @@ void CPreviewWindow::RenewProfileOfOpenedTiff() {
     GetImageCorrection()->SetInputProfile(profile);
 }
 
-void CPreviewWindow::KeepProfileOfOpenedTiff() {
+void CPreviewWindow::FitSetupToOpenedTiff() {
+    if (!IsOpenedTiffShown()) return;
     CImageCorrection& correction = *GetImageCorrection();
-    if (IsOpenedTiffShown() && correction.GetInputProfile().GetName() == kDeviceProfileKey)
+    if (correction.GetInputProfile().GetName() == kDeviceProfileKey)
         correction.SetInputProfile(m_pCaptureFlow->GetProfileOfOpenedFile());
+    // What fits that which a device delivers has been done with this picture already.
+    CImageCorrection standard;
+    CImageDescription description;
+    CSetupHandler& setups = *GetApp()->GetSetups();
+    if (!setups.LoadSettingById(setups.GetDefaultSetupId(), standard, description)) return;
+    const auto getLevels = [](const CImageCorrection& each) {
+        return std::tuple(each.GetGamma(), each.GetShadow(0), each.GetShadow(1), each.GetHighlight(0),
+                          each.GetHighlight(1));
+    };
+    if (getLevels(correction) == getLevels(standard)) SetNeutralLevels(correction);
 }

@@ -62,10 +62,7 @@ void SetOrientation(const CImageFileDirectory& image, CImageDescription& descrip
 
 std::unique_ptr<CImageCorrection> MakeNeutralCorrection() {
     auto correction = std::make_unique<CImageCorrection>();
-    // This gamma leaves all levels as they are.
-    correction->SetGamma(2);
-    for (std::int32_t channel = 0; channel < 4; ++channel)
-        correction->SetShadow(channel, 0);
+    SetNeutralLevels(*correction);
     return correction;
 }
 
@@ -79,6 +76,14 @@ CFileSpec GetInputProfile(const CString& profile) {
 }
 
 }  // namespace
+
+void SetNeutralLevels(CImageCorrection& correction) {
+    correction.ResetLevels();
+    // This gamma leaves all levels as they are.
+    correction.SetGamma(2);
+    for (std::int32_t channel = 0; channel < 4; ++channel)
+        correction.SetShadow(channel, 0);
+}
 
 CFileSpec FindProfileOfTiff(const CFileSpec& file) {
     CScannerTIFF tiff;

@@ -16,6 +16,8 @@ std::unique_ptr<CImageSetting> MakeSettingOfTiff(const CScannerTIFF& file, const
 // The installed profile that such a file has now: somebody may have replaced the one of that name since it
 // was opened. Without a name when the file can't be read.
 CFileSpec FindProfileOfTiff(const CFileSpec& file);
+// Leaves all levels as they are.
+void SetNeutralLevels(CImageCorrection& correction);
 // Takes all corrections back that such a file has got since.
 void ResetCorrectionsOfTiff(CImageCorrection& correction);
 

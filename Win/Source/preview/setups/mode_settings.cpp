@@ -104,7 +104,7 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
 
 void CModeSettings::SetAsideOwn() {
     CPreferences& preferences = Preferences();
-    if (IsStoredInUse()) return;
+    if (IsStoredInUse()) return TakeOrientationOfLastCapture();
     m_replacedOwn.clear();
     m_firstReplacedOwn.reset();
     if (preferences.GetSettingsOwner() == SettingsOwner::kScanner) m_filmDescription = *GetImageDescription();
@@ -116,6 +116,14 @@ void CModeSettings::SetAsideOwn() {
     else
         own->GetDescription()->RemoveCrop();
     preferences.SetAside(camera, std::move(own));
+}
+
+void CModeSettings::TakeOrientationOfLastCapture() const {
+    std::unique_ptr<CImageSetting> own = m_isLastCaptureInUse ? Preferences().TakeBack(true) : nullptr;
+    if (!own) return;
+    own->GetDescription()->SetRotation(GetImageDescription()->GetRotation());
+    own->GetDescription()->SetMirror(GetImageDescription()->GetMirror());
+    Preferences().SetAside(true, std::move(own));
 }
 
 void CModeSettings::RestoreCropOnFilm() const {
@@ -160,7 +168,7 @@ std::unique_ptr<CImageSetting> CModeSettings::CopyOwnOfScanner() {
     return CopyInUse();
 }
 
-bool CModeSettings::UseStored(const std::function<bool()>& load) {
+bool CModeSettings::UseStored(const std::function<bool()>& load, bool areOfShownPicture) {
     CPreferences& preferences = Preferences();
     const SettingsOwner former = preferences.GetSettingsOwner();
     SetAsideOwn();
@@ -169,6 +177,7 @@ bool CModeSettings::UseStored(const std::function<bool()>& load) {
         preferences.SetSettingsOwner(former);
         return false;
     }
+    m_isLastCaptureInUse = areOfShownPicture && (former == SettingsOwner::kCamera || m_isLastCaptureInUse);
     for (std::size_t kind = 0; kind < m_storedProfiles.size(); ++kind)
         m_storedProfiles[kind] = (GetImageCorrection()->*kProfiles[kind].get)();
     m_storedDescription = *GetImageDescription();
@@ -284,6 +293,7 @@ void CModeSettings::FitOutputProfilesOfSetup(bool camera, CImageCorrection& corr
 
 void CModeSettings::AdoptStored(bool isOfThisBack) {
     if (!IsStoredInUse()) return;
+    TakeOrientationOfLastCapture();
     const std::unique_ptr<CImageSetting> own = Preferences().TakeBack(true);
     for (const ProfileKind kind : {kProfileInput, kProfileRGB, kProfileCMYK, kProfileGray})
         if (own) AdoptProfile(kind, *own->GetCorrection(), isOfThisBack, *GetImageCorrection());

@@ -21,8 +21,9 @@ public:
     // At the start, when the device's kind has changed, and when a new picture follows a stored one. The list
     // of setups must be this kind's already.
     void Enter(CPreviewWindow& form, bool camera);
-    // Around whatever takes over the settings of a stored image; `load` returns whether it did.
-    bool UseStored(const std::function<bool()>& load);
+    // Around whatever takes over the settings of a stored image; `load` returns whether it did. They may be
+    // others of the picture that is shown.
+    bool UseStored(const std::function<bool()>& load, bool areOfShownPicture = false);
     bool IsStoredInUse() const;
     // The scanner's, also while those of a stored image are in use.
     static std::unique_ptr<CImageSetting> CopyOwnOfScanner();
@@ -56,6 +57,7 @@ private:
     using Profiles = std::array<CFileSpec, 4>;
 
     void SetAsideOwn();
+    void TakeOrientationOfLastCapture() const;
     void GiveBackOwn(bool camera, std::int32_t id) const;
     static void GiveBack(bool camera, const CImageSetting& own);
     void AdoptProfile(ProfileKind kind, const CImageCorrection& own, bool isOfThisBack,
@@ -66,6 +68,8 @@ private:
     Profiles m_storedProfiles;
     CImageDescription m_storedDescription;
     CImageDescription m_filmDescription;
+    // One of its own settings was chosen while it was shown. The next one still lies as it does.
+    bool m_isLastCaptureInUse = false;
     static constexpr std::int32_t kNoSetup = -1;
     // The device's own settings that a setup for the stored image has replaced, by the setup that the image
     // had before it.

@@ -160,7 +160,7 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     const std::int32_t formerId = m_nCurrentSetupId;
     if (!IsExtendedSetupId(id)) m_pCaptureFlow->NoteWorkBeforeSetup();
     if (!SelectSetup(id, true)) return;
-    KeepProfileOfOpenedTiff();
+    FitSetupToOpenedTiff();
 
     const bool takesWhole = IsAltKeyDown() || IsExtendedSetupId(id);
     if (!takesWhole) {
@@ -212,7 +212,8 @@ bool CPreviewWindow::SelectSetup(std::int32_t id, bool intoCurrent) {
     if (!setups || id == -1) return false;
     const bool isForPicture = m_pCaptureFlow && m_pCaptureFlow->AreSettingsOfPicture();
     const auto load = [&] { return LoadSetup(id, intoCurrent, isForPicture && !IsExtendedSetupId(id)); };
-    bool loaded = intoCurrent && IsExtendedSetupId(id) ? m_pControls->modeSettings.UseStored(load) : load();
+    bool loaded =
+        intoCurrent && IsExtendedSetupId(id) ? m_pControls->modeSettings.UseStored(load, true) : load();
     if (!loaded) {
         ClearProfileLocations(*GetImageCorrection());
         id = setups->GetDefaultSetupId();

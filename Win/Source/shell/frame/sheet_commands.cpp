@@ -69,7 +69,7 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     draft.CopyTo(correction, description);
     form.GiveInputProfileToDevice(formerInput);
     if (form.GetCaptureFlow()->AreSettingsOfPicture()) description.DropZoomOfScan();
-    form.KeepProfileOfOpenedTiff();
+    form.FitSetupToOpenedTiff();
     description.SetFrame(before.GetFrame(), before.GetFrameVariant());
     description.SetRotation(before.GetRotation());
     description.SetMirror(before.GetMirror());

@@ -366,15 +366,17 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
     if (!m_isBatch && !m_app.GetPreviewWindow()->IsOpenedTiffShown() && IsOtherHolderIn(flow))
         return ReportFailure(
             GetLocalizedString("Another holder is in the scanner by now. Press Preview first.", 62259));
-    // Until it has been turned, the picture is there twice.
-    const std::int64_t copies = GetImageDescription()->GetRotation() != 0 ? 2 : 1;
-    const std::int64_t needed = copies * m_app.GetImageData()->GetOutputByteSize() + kHeaderBytes;
-    const auto hasRoom = [needed](const CString& place) {
-        return static_cast<std::uint64_t>(needed) <= CApp::GetFreeDiskSpace(place);
+    const std::int64_t needed = m_app.GetImageData()->GetOutputByteSize() + kHeaderBytes;
+    const auto hasRoom = [needed](const CString& place, int copies) {
+        return static_cast<std::uint64_t>(copies * needed) <= CApp::GetFreeDiskSpace(place);
     };
-    // A nearly full stick may have room for a JPEG file only.
-    const CString workFolder = asJpeg && !hasRoom(path) ? GetTemporaryFolder() : GetPathFolder(path);
-    if (!hasRoom(workFolder)) return SaveResult::kNoDiskSpace;
+    // Until it has been turned, the picture is there twice. A nearly full stick may have room for one only,
+    // or for a JPEG file.
+    const bool isTurned = GetImageDescription()->GetRotation() != 0;
+    const int copies = isTurned ? 2 : 1;
+    const CString workFolder = asJpeg && !hasRoom(path, copies) ? GetTemporaryFolder() : GetPathFolder(path);
+    if (!hasRoom(workFolder, copies) && !(hasRoom(workFolder, 1) && hasRoom(GetTemporaryFolder(), 1)))
+        return SaveResult::kNoDiskSpace;
     // The slide that is shown, whichever place was typed for the next one.
     CImageDescription& description = *GetImageDescription();
     const ScopeExit restore(

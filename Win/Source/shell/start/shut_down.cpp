@@ -143,26 +143,9 @@ void CApp::OnExit() {
     PostQuitMessage(0);
 }
 
-// The photographer may have gone on while the user was asked, and the back may be just taking one.
-static void FetchLastShots(CPreviewWindow& form) {
-    CCamera* const camera = form.GetCaptureFlow()->GetCamera();
-    if (!camera || !form.IsCameraMode()) return;
-    constexpr std::uint32_t atLeast = 2 * CCameraBackProtocol::kStatusInterval, atMost = 3000;
-    const std::uint32_t start = GetTickCount();
-    const auto isOver = [start](std::uint32_t time) { return GetTickCount() - start >= time; };
-    BackStatus status = BackStatus::kReady;
-    while (status != BackStatus::kImageWaiting && !isOver(IsBusy(status) ? atMost : atLeast)) {
-        camera->Idle();
-        status = form.PollDeviceStatus();
-    }
-    if (status != BackStatus::kImageWaiting) return;
-    camera->GetProtocol()->KeepWaitingImage();
-    form.FetchReleasedShots();
-}
-
 // The back forgets them when it is switched off.
-static bool ConfirmLeavingShots(const CCaptureFlow& flow) {
-    return !flow.HasFailedFetch() ||
+static bool ConfirmLeavingShots(const CPreviewWindow& form) {
+    return !form.HasWaitingShots() ||
            ShowMessageBox(
                GetLocalizedString("What was last taken at the camera still waits in the camera back, "
                                   "since it could not be stored. Do you want to exit?",
@@ -195,9 +178,9 @@ bool CApp::ConfirmExit() {
                form->ConfirmForgettingChanges();
     };
     const auto leavesNoShot = [&] {
-        FetchLastShots(*form);
+        form->FetchLastShots();
         const CBusyLock busy;
-        return ConfirmLeavingShots(*form->GetCaptureFlow());
+        return ConfirmLeavingShots(*form);
     };
     if (isAgreed() && leavesNoShot()) return true;
     SetExitPending(false);

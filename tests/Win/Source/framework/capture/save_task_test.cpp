@@ -173,23 +173,26 @@ TEST_F(SaveTaskTest, SavesAProtectedPictureAsItIsShown) {
     EXPECT_FALSE(folder.Read("Image 1.qvx") == original);
 }
 
-// A turned picture needs a temporary file of its size. A JPEG file is made from another, which finds room
-// elsewhere.
-TEST_F(SaveTaskTest, ATurnedPictureNeedsTwiceTheRoom) {
+// What a turned picture or a JPEG file is made from lies elsewhere, if need be.
+TEST_F(SaveTaskTest, APictureNeedsOnlyItsOwnRoom) {
     struct TightFactory : CStreamFactoryPC {
         double GetFreeSpace(const CFileSpec& spec) override {
-            const bool isOnStick = !spec.GetFullPath().empty();
-            return isOnStick ? 1000000 + 1.5 * 240 * 160 * 3 : CStreamFactoryPC::GetFreeSpace(spec);
+            const bool isOnStick = !(spec.IsTempFile() ? spec.GetPath() : spec.GetFullPath()).empty();
+            return isOnStick ? 1000000 + share * 240 * 160 * 3 : CStreamFactoryPC::GetFreeSpace(spec);
         }
+        double share = 1.5;
     };
     const CFileSpec source = Scan();
     ReleaseStreamFactory();
-    gStreamFactory = new TightFactory;
-    for (const auto& [name, rotation, expected] : {std::tuple{"plain.jpg", 0, TaskResult::kOK},
-                                                   {"turned.tif", 90, TaskResult::kDiskFull},
-                                                   {"turned.jpg", 90, TaskResult::kOK}}) {
+    auto* const factory = new TightFactory;
+    gStreamFactory = factory;
+    for (const auto& [name, share, expected] : {std::tuple{"turned.tif", 1.5, TaskResult::kOK},
+                                                {"turned.jpg", 1.5, TaskResult::kOK},
+                                                {"small.jpg", 0.5, TaskResult::kOK},
+                                                {"large.tif", 0.9, TaskResult::kDiskFull}}) {
+        factory->share = share;
         std::unique_ptr<CImageSetting> setting = GetSetting(source);
-        setting->GetDescription()->SetRotation(static_cast<std::int16_t>(rotation));
+        setting->GetDescription()->SetRotation(90);
         EXPECT_EQ(Finish(flow->QueueSaveTask(source, File(name), std::move(setting))).GetResultCode(),
                   expected)
             << name;
