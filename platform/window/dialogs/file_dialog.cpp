@@ -215,8 +215,11 @@ public:
 
     // Empty for Cancel.
     QStringList Choose() {
-        GiveKeysToNextWindow(*this);
-        while (exec() == Accepted) {
+        const auto run = [this] {
+            GiveKeysToNextWindow(*this);
+            return exec();
+        };
+        while (run() == Accepted) {
             QStringList files = selectedFiles();
             if (files.isEmpty()) break;
             const QString typed = std::exchange(files.first(), Complete(files.first()));

@@ -1787,6 +1787,22 @@ TEST_F(ClassPhotos, ANewDefaultSettingLeavesTheLookThatWasThereBeforeASetup) {
     });
 }
 
+TEST_F(ClassPhotos, TheEndAsksAboutAShotThatWaitsInABackThatWasLeft) {
+    Connect([&](SimulatedDevices& devices) {
+        m_back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+        devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
+    });
+    PhotographClass([&](User& user) {
+        {
+            int told = 0;
+            const MessageBoxAnswers answers([&](const MessageBoxRequest&) { return ++told, IDOK; });
+            ShootInVain(user, told);
+            ChooseDevice(user, "MarloRuk", kDeviceModel);
+        }
+        user.ExpectBox("still waits in the camera back", IDYES);
+    });
+}
+
 TEST_F(ClassPhotos, TheNextCaptureLiesAsTheLastOneDoesWithALookFromItsList) {
     PhotographClass([&](User& user) {
         const auto chooseUpright = [&] {

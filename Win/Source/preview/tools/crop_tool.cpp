@@ -23,7 +23,7 @@ static bool HasBroughtUpWindow(std::uint64_t press) {
 }
 
 bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
-    const std::uint64_t press = GetTickCount64();
+    const std::uint64_t press = GetTimeOfInput();
     CCropTracker& tracker = *m_pPreview->GetCropTracker();
     const bool hadCrop = m_pPreview->HasCrop();
     TrackerHandle handle = tracker.HitTest(point);
