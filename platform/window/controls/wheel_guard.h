@@ -6,6 +6,7 @@
 #include <QFocusEvent>
 #include <QMouseEvent>
 #include <QWheelEvent>
+#include <optional>
 
 template <class Widget>
 class WheelGuard : public Widget {
@@ -19,12 +20,18 @@ protected:
         if (!isBack) m_isChosen = reason != Qt::OtherFocusReason;
         Widget::focusInEvent(event);
     }
+    void enterEvent(QEnterEvent* event) override {
+        m_entry = event->globalPosition();
+        Widget::enterEvent(event);
+    }
     void mousePressEvent(QMouseEvent* event) override {
         m_isChosen = true;
+        m_entry.reset();
         Widget::mousePressEvent(event);
     }
     void wheelEvent(QWheelEvent* event) override {
-        if (this->hasFocus() && m_isChosen)
+        // It may have come under the mouse by the wheel itself, with a panel that scrolls.
+        if (this->hasFocus() && m_isChosen && event->globalPosition() != m_entry)
             Widget::wheelEvent(event);
         else
             event->ignore();
@@ -32,4 +39,6 @@ protected:
 
 private:
     bool m_isChosen = false;
+    // Where the mouse was when it came over the control.
+    std::optional<QPointF> m_entry;
 };

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <QComboBox>
 #include <QDeadlineTimer>
 #include <QDialog>
 #include <QLineEdit>
@@ -14,6 +15,7 @@
 
 #include "common/clock.h"
 #include "platform/window/application.h"
+#include "platform/window/controls/combo_box.h"
 #include "platform/window/controls/scroll_bar.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/message_box.h"
@@ -878,6 +880,30 @@ TEST_F(WindowTest, AReadingIsOnlyForAFieldThatSomebodyHasUsed) {
     add("K");
     add("3");
     EXPECT_TRUE(isLost());
+}
+
+TEST_F(WindowTest, AListThatComesUnderTheMouseByTheWheelKeepsItsChoice) {
+    CComboBox list;
+    ASSERT_TRUE(list.Create(WS_CHILD | WS_VISIBLE | CBS_DROPDOWNLIST, CRect(0, 0, 100, 200), &m_top, 7));
+    for (const char* text : {"Gray", "RGB", "RGB 16 bit"})
+        list.AddString(text);
+    list.SetCurSel(2);
+    auto& widget = *NativeWindow::WidgetOf(&m_top)->findChild<QComboBox*>();
+    m_top.ShowWindow(SW_SHOW);
+    widget.window()->activateWindow();
+    widget.setFocus(Qt::TabFocusReason);
+    RunUntil([&] { return widget.hasFocus(); });
+    const QPointF entry(5, 5);
+    QEnterEvent enter(entry, entry, widget.mapToGlobal(entry));
+    QApplication::sendEvent(&widget, &enter);
+    const auto turnAt = [&](QPointF place) {
+        QWheelEvent step(place, widget.mapToGlobal(place), {}, {0, 120}, Qt::NoButton, {}, Qt::NoScrollPhase,
+                         false);
+        QApplication::sendEvent(&widget, &step);
+        return list.GetCurSel();
+    };
+    EXPECT_EQ(turnAt(entry), 2);
+    EXPECT_EQ(turnAt({9, 5}), 1);
 }
 
 TEST_F(WindowTest, TurnsTheWheelSidewaysWithoutTheVerticalStyle) {

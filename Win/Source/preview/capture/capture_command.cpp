@@ -25,6 +25,7 @@
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/catalogue.h"
 #include "platform/window/user_beside_work.h"
 
@@ -189,7 +190,10 @@ void CPreviewWindow::FetchReleasedShot() {
     m_pCamera->GetProtocol()->ForgetFetchedImage();
     if (m_shotNames->CountShots() == 0) m_shotNames->Look(current, 1);
     CaptureDestination taken = m_shotNames->GetFirst();
-    if (!FileOrFolderExists(taken.folder.GetFullPath())) taken.folder = current.folder;
+    // That of then may be gone, or full, which the user knows by now.
+    const auto size = static_cast<double>(m_pCamera->EstimateCaptureFileSize(CaptureType::kSingleShot));
+    if (!FileOrFolderExists(taken.folder.GetFullPath()) || gStreamFactory->GetFreeSpace(taken.folder) < size)
+        taken.folder = current.folder;
     if (!IsSame(taken, {m_pThumbnailHandler->GetCurrentFolder(), current.name}))
         m_pThumbnailHandler->SetDestination(taken);
     const ScopeExit forget([this] { m_pThumbnailHandler->SetDestination({}); });
