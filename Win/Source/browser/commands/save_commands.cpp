@@ -63,7 +63,10 @@ bool WantsFullSize(const std::vector<std::unique_ptr<CImageSetting>>& settings) 
     const auto sized = std::ranges::count_if(settings, [](const auto& setting) {
         return setting->GetDescription()->IsZoomChosen() && setting->GetDescription()->GetZoom() < wholeZoom;
     });
-    return sized > 0 && sized < std::ssize(settings) &&
+    // A setup may have given the others a size.
+    const bool isAnyWhole = std::ranges::any_of(
+        settings, [](const auto& setting) { return setting->GetDescription()->GetZoom() >= wholeZoom; });
+    return sized > 0 && isAnyWhole &&
            ShowMessageBox(
                FormatText(GetLocalizedString("Only some of the pictures have a smaller output size "
                                              "of their own: %i. Do you want to save them in full "

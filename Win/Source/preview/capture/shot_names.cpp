@@ -46,6 +46,8 @@ bool IsTypingOn(const std::string& text, const std::string& next) {
 void CShotNames::SelectBack(const std::string& back) {
     if (back == m_back) return;
     m_shotsOfOthers[std::exchange(m_back, back)] = std::exchange(m_shots, std::move(m_shotsOfOthers[back]));
+    // The last look was one at the other back, which may have been away since.
+    if (m_now) m_atLook = {*m_now};
 }
 
 bool CShotNames::HasShotsOfOthers(bool isBackInUse) const {

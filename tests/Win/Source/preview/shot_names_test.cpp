@@ -209,4 +209,18 @@ TEST(ShotNames, GoWithThePictureWhosePlaceAnotherOneTakes) {
     EXPECT_EQ(names.GetFirst().name, "Chess");
 }
 
+// Its cable was pulled, and nobody looked while the name was typed.
+TEST(ShotNames, AreNotThoseFromBeforeAnotherBackWasChosen) {
+    TestClock clock;
+    CShotNames names([] { return std::uint64_t{0}; });
+    names.SelectBack("Solvane");
+    names.Look({{}, "Ruth"}, 0);
+    clock.Advance(3000);
+    names.Follow({{}, "Klara"});
+    clock.Advance(3000);
+    names.SelectBack("MarloRuk");
+    names.Look({{}, "Klara"}, 1);
+    EXPECT_EQ(names.GetFirst().name, "Klara");
+}
+
 }  // namespace
