@@ -106,8 +106,13 @@ CMenu* CMainFrame::BuildMainMenu() {
 }
 
 bool CMainFrame::PreTranslateMessage(MSG* message) {
-    // Return goes on to the next field instead of pressing a button.
-    if (message->message == WM_KEYDOWN && message->wParam == VK_RETURN) message->wParam = VK_TAB;
+    // Return goes on to the next field instead of pressing a button. From the picture it leads nowhere: the
+    // next arrow key would change what has the keyboard then.
+    if (message->message == WM_KEYDOWN && message->wParam == VK_RETURN) {
+        const CWnd* const focus = GetFocus();
+        if (!focus || focus == this || focus == GetPreview()) return true;
+        message->wParam = VK_TAB;
+    }
     return CMDIFrameWnd::PreTranslateMessage(message);
 }
 
