@@ -152,7 +152,7 @@ class EarlyKeys {
 public:
     void Begin(const QWidget& window) {
         m_window = &window;
-        m_start = GetTickCount64();
+        m_start.reset();
         m_keys.clear();
     }
     // Whether the key waits.
@@ -162,8 +162,11 @@ public:
             if (m_sent > 0 && --m_sent == 0) Send();
             return false;
         }
+        // Since it is there: a disk that has to spin up can hold it back for longer.
         constexpr std::uint64_t longestStart = 3000;
-        if (GetTickCount64() - m_start > longestStart) m_window = nullptr;
+        const std::uint64_t now = GetTickCount64();
+        if (!m_start) m_start = now;
+        if (now - *m_start > longestStart) m_window = nullptr;
         const bool isEarly = m_window && m_window->isVisible() && key.event != m_window->winId();
         if (!isEarly && m_sent == 0) return false;
         m_keys.push_back(key);
@@ -189,7 +192,7 @@ private:
     }
 
     QPointer<const QWidget> m_window;
-    std::uint64_t m_start = 0;
+    std::optional<std::uint64_t> m_start;
     xcb_window_t m_receiver = XCB_WINDOW_NONE;
     std::vector<xcb_key_press_event_t> m_keys;
     std::size_t m_sent = 0;
