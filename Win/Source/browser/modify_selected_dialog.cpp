@@ -464,7 +464,13 @@ void CNewModifySelectedDialog::ReadListedSettings() {
         auto description = std::make_unique<CImageDescription>();
         if (!m_context.setups->LoadSettingById(m_settingSource.GetItemValue(item), *correction, *description))
             continue;
-        description->RemoveCrop();
+        // Pictures keep their crops, and a size that was kept while the shown one's was pulled belongs to
+        // that.
+        if (description->HasCrop() && GetShownImage() &&
+            HasSameCrop(*description, *GetShownImage()->GetDescription()))
+            description->SetCrop(0, 0, 0, 0);
+        else
+            description->RemoveCrop();
         m_listedSettings[item] =
             std::make_unique<CImageSetting>(std::move(correction), std::move(description));
     }

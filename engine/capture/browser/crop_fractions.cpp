@@ -64,6 +64,17 @@ static CropFractions Map(const CropFractions& crop, const CImageDescription& des
             isTurned};
 }
 
+// The lengths depend on the resolution.
+bool HasSameCrop(const CImageDescription& one, const CImageDescription& other) {
+    const auto getPixels = [](const CImageDescription& image) {
+        const float pixels = image.GetResolution() / kCentimetresPerInch;
+        return std::array{image.GetCropLeft() * pixels, image.GetCropTop() * pixels,
+                          image.GetCropRight() * pixels, image.GetCropBottom() * pixels};
+    };
+    return std::ranges::equal(getPixels(one), getPixels(other),
+                              [](float a, float b) { return std::abs(a - b) < 1; });
+}
+
 bool IsCrop(const CropFractions& crop) {
     const double smallerSide = std::min(crop.m_CropX1 - crop.m_CropX0, crop.m_CropY1 - crop.m_CropY0);
     return crop.m_CropX1 != 0 && smallerSide < 1 - kRounding;

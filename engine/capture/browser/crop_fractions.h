@@ -25,6 +25,8 @@ struct CropFractions {
     bool isTurned = false;
 };
 
+// In the pixels of the picture.
+bool HasSameCrop(const CImageDescription& one, const CImageDescription& other);
 // Whether it leaves something out.
 bool IsCrop(const CropFractions& crop);
 // Whether an image is cropped, and the other one's crop would be another part of it.

@@ -1787,6 +1787,32 @@ TEST_F(ClassPhotos, ANewDefaultSettingLeavesTheLookThatWasThereBeforeASetup) {
     });
 }
 
+TEST_F(ClassPhotos, ModifyGivesTheSizeThatAFormerSettingHadWithItsPulledCrop) {
+    PhotographClass([&](User& user) {
+        Press(user, kCaptureButton);
+        const CFileSpec file = Flow().GetCurrentImageSpec();
+        user.Do([&] {
+            CImageDescription& shown = *GetImageDescription();
+            shown.ChooseZoom(67);
+            shown.SetCrop(2, 3, 21, 17);
+            shown.PullZoom(52);
+            EXPECT_TRUE(Flow().AddSettingToFile(file, "pulled", *GetImageData()->MakeImageSetting()));
+            shown.ChooseZoom(20);
+        });
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Modify..."));
+        CWnd& dialog = user.WaitForWindow("Modify");
+        enum Item : UINT { kSetting = 1815, kSettingMode = 2069, kSource = 2070 };
+        user.Click(user.Control(dialog, kSetting));
+        user.Select(user.Control(dialog, kSettingMode), "Add Default Setting");
+        user.Select(user.Control(dialog, kSource), "pulled");
+        user.ExpectBox("output size of their own", IDYES);
+        user.Click(user.Control(dialog, IDOK));
+        user.WaitUntilIdle();
+        EXPECT_NEAR(CRawImageFile(file).GetCurrentSetting()->GetDescription()->GetZoom(), 52, 0.1);
+    });
+}
+
 TEST_F(ClassPhotos, TheEndAsksAboutAShotThatWaitsInABackThatWasLeft) {
     Connect([&](SimulatedDevices& devices) {
         m_back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});

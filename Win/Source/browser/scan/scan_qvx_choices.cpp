@@ -310,13 +310,17 @@ void CScanQvxWindow::StoreSetups() {
 
 void CScanQvxWindow::ChooseDefaultDestination() {
     const CPreferences& preferences = GetPreferences();
-    gScanQvxDestination = ReadScanner().MakesFolders() ? FindJobFolder(preferences) : CFileSpec();
     const CPreviewWindow* form = GetMainPreviewWindow();
-    if (!gScanQvxDestination.GetFullPath().empty() || !form || !form->GetThumbnailHandler()) return;
-    gScanQvxDestination = form->GetThumbnailHandler()->GetCurrentFolder();
-    // The folder of a magazine was opened by its scan, and is for that order alone.
     const CFileSpec parent = preferences.GetJobFolder();
-    if (IsJobFolder(gScanQvxDestination, parent)) gScanQvxDestination = parent;
+    const CFileSpec shown =
+        form && form->GetThumbnailHandler() ? form->GetThumbnailHandler()->GetCurrentFolder() : CFileSpec();
+    // The folder of a magazine was opened by its scan, and is for that order alone. Who has chosen another
+    // one since means that for the next order.
+    const bool isOfLastOrder = IsJobFolder(shown, parent);
+    const bool isChosen = !isOfLastOrder && !parent.GetFullPath().empty() && !shown.GetFullPath().empty();
+    gScanQvxDestination =
+        ReadScanner().MakesFolders() && !isChosen ? FindJobFolder(preferences) : CFileSpec();
+    if (gScanQvxDestination.GetFullPath().empty()) gScanQvxDestination = isOfLastOrder ? parent : shown;
 }
 
 // Captures go there, too, and who has chosen a folder for the next order means its film.

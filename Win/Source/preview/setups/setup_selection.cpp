@@ -22,6 +22,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/setup_list.h"
 #include "common/scope_exit.h"
+#include "engine/capture/browser/crop_fractions.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/setups/setup_handler.h"
@@ -37,17 +38,6 @@ bool LoadSetup(std::int32_t id, bool intoCurrent, bool isForPicture) {
     if (!GetApp()->GetSetups()->LoadSettingById(id, correction, description)) return false;
     if (isForPicture) description.DropZoomOfScan();
     return image.LoadSetup(id, &correction, &description);
-}
-
-// In the pixels of the picture: the lengths depend on the resolution.
-bool HasSameCrop(const CImageDescription& one, const CImageDescription& other) {
-    const auto getPixels = [](const CImageDescription& image) {
-        const float pixels = image.GetResolution() / kCentimetresPerInch;
-        return std::array{image.GetCropLeft() * pixels, image.GetCropTop() * pixels,
-                          image.GetCropRight() * pixels, image.GetCropBottom() * pixels};
-    };
-    return std::ranges::equal(getPixels(one), getPixels(other),
-                              [](float a, float b) { return std::abs(a - b) < 1; });
 }
 
 // -1 when the combo lacks it.
