@@ -4,7 +4,6 @@
 
 #include <QAbstractNativeEventFilter>
 #include <QApplication>
-#include <QPointer>
 #include <QWidget>
 #include <QWindow>
 #include <algorithm>
@@ -12,9 +11,9 @@
 #include <memory>
 #include <optional>
 #include <string_view>
-#include <vector>
 
 #include "common/clock.h"
+#include "platform/window/native/early_keys.h"
 // Last: it has macros with names that Qt's headers use.
 #include <X11/Xlib.h>
 
@@ -146,62 +145,10 @@ void TakeFocusFromHiddenWindow() {
 
 namespace {
 
-// For a window that comes up by the user's command, and hasn't got the keyboard from the desktop yet. They
-// are sent once more when it has, in their order.
-class EarlyKeys {
-public:
-    void Begin(const QWidget& window) {
-        m_window = &window;
-        m_start.reset();
-        m_keys.clear();
-    }
-    // Whether the key waits.
-    bool Keep(const xcb_key_press_event_t& key) {
-        constexpr int sentByProgram = 0x80;
-        if (key.response_type & sentByProgram) {
-            if (m_sent > 0 && --m_sent == 0) Send();
-            return false;
-        }
-        // Since it is there: a disk that has to spin up can hold it back for longer.
-        constexpr std::uint64_t longestStart = 3000;
-        const std::uint64_t now = GetTickCount64();
-        if (!m_start) m_start = now;
-        if (now - *m_start > longestStart) m_window = nullptr;
-        const bool isEarly = m_window && m_window->isVisible() && key.event != m_window->winId();
-        if (!isEarly && m_sent == 0) return false;
-        m_keys.push_back(key);
-        return true;
-    }
-    void Follow(xcb_window_t focus) {
-        if (!m_window || !m_window->isVisible() || focus != m_window->winId()) return;
-        m_window = nullptr;
-        m_receiver = focus;
-        Send();
-    }
-
-private:
-    void Send() {
-        for (xcb_key_press_event_t& key : m_keys) {
-            key.event = m_receiver;
-            xcb_send_event(GetConnection(), false, m_receiver, XCB_EVENT_MASK_NO_EVENT,
-                           reinterpret_cast<const char*>(&key));
-        }
-        m_sent = m_keys.size();
-        m_keys.clear();
-        xcb_flush(GetConnection());
-    }
-
-    QPointer<const QWidget> m_window;
-    std::optional<std::uint64_t> m_start;
-    xcb_window_t m_receiver = XCB_WINDOW_NONE;
-    std::vector<xcb_key_press_event_t> m_keys;
-    std::size_t m_sent = 0;
-};
-
 class KeyClock : public QAbstractNativeEventFilter {
 public:
     void SetOnClick(std::function<void(quint64)> onClick) { m_onClick = std::move(onClick); }
-    void SetNextWindow(const QWidget& window) { m_early.Begin(window); }
+    void SetNextWindow(const QWidget& window) { m_early.BeginWindow(window); }
     bool nativeEventFilter(const QByteArray& type, void* message, qintptr*) override {
         if (type != "xcb_generic_event_t") return false;
         const auto* event = static_cast<const xcb_generic_event_t*>(message);
@@ -213,12 +160,14 @@ public:
         }
         if (kind == XCB_KEY_PRESS || kind == XCB_KEY_RELEASE)
             return m_early.Keep(*reinterpret_cast<const xcb_key_press_event_t*>(event));
-        if (kind == XCB_FOCUS_IN) m_early.Follow(reinterpret_cast<const xcb_focus_in_event_t*>(event)->event);
+        if (kind == XCB_FOCUS_IN)
+            m_early.FollowFocus(reinterpret_cast<const xcb_focus_in_event_t*>(event)->event);
         const auto* mouse = static_cast<const MouseEvent*>(message);
         if (kind == XCB_GE_GENERIC && mouse->kind >= kButtonPress && mouse->kind <= kMotion)
             Compare(mouse->time);
         if (kind == XCB_GE_GENERIC && mouse->kind == kButtonPress && mouse->button == 1)
             m_onClick(mouse->time);
+        if (kind == XCB_GE_GENERIC && mouse->kind == kButtonRelease) m_early.BeginCommand();
         return false;
     }
     quint64 GetLastPress() const { return m_lastPress; }
@@ -238,14 +187,14 @@ private:
         std::uint32_t time;
         std::uint32_t button;
     };
-    static constexpr int kButtonPress = 4, kMotion = 6;
+    static constexpr int kButtonPress = 4, kButtonRelease = 5, kMotion = 6;
 
     static std::int64_t GetAhead(quint64 time) { return static_cast<std::int64_t>(GetTickCount64() - time); }
     // The server has a clock of its own. An event that came at once shows how far it is off.
     void Compare(quint64 time) { m_least = std::min(m_least.value_or(GetAhead(time)), GetAhead(time)); }
 
     std::function<void(quint64)> m_onClick;
-    EarlyKeys m_early;
+    EarlyKeys m_early{GetConnection};
     quint64 m_lastPress = 0;
     std::optional<std::int64_t> m_least;
 };
