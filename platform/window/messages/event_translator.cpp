@@ -200,11 +200,9 @@ bool IsOfInterruptedText(const QKeyEvent& key) {
     return true;
 }
 
-// Whoever clicks into such a field then has not noticed the window.
+// The desktop gives the keyboard to the window of such a field only when the program looks at its events.
 void FollowClickOfInterrupted(const NativeWindow& field) {
-    constexpr std::uint64_t timeToNotice = 1500;
-    if (s_interruption && GetTickCount64() - s_interruption->time < timeToNotice)
-        s_interruption->field = field.m_handle;
+    if (s_interruption) s_interruption->field = field.m_handle;
 }
 
 QWidget* InnerWidget(const NativeWindow& window) {

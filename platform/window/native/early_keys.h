@@ -1,5 +1,5 @@
-// Keys that the desktop sends to a window, though they are meant for the one that a command before them opens.
-// Qt hands out all that has arrived together, and would drop them there.
+// Keys that the desktop sends to a window, though they are meant for the one that a command before them
+// opens. Qt hands out all that has arrived together, and would drop them there.
 #pragma once
 
 #include <xcb/xcb.h>
