@@ -36,6 +36,8 @@ CUIMessagePoster& GetDebugLineQueue() {
 }
 
 void FlushDebugConsole() {
+    CString lines;
     for (CUIMessage message; GetDebugLineQueue().Pop(message);)
-        if (console && !message.text.empty()) console->AppendLine(message.text);
+        if (!message.text.empty()) lines += message.text + "\r\n";
+    if (console && !lines.IsEmpty()) console->AppendLines(lines);
 }

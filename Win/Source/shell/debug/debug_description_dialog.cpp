@@ -13,6 +13,7 @@
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/debug/debug_console.h"
+#include "common/clock.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/base/file_system.h"
 #include "platform/base/known_folders.h"
@@ -67,7 +68,15 @@ std::atomic<std::thread::id> windowThread;
 void QueueLine(const CString& line) {
     constexpr std::int32_t kLineCode = 1;
     GetDebugLineQueue().PostText(line.String(), kLineCode);
-    if (std::this_thread::get_id() == windowThread) FlushDebugConsole();
+    if (std::this_thread::get_id() != windowThread) return;
+    // A line at a time would leave the windows no time for the user. The last ones come with the next
+    // message.
+    constexpr std::uint64_t pause = 200;
+    static std::uint64_t lastFlush = 0;
+    const std::uint64_t now = GetTickCount64();
+    if (now - lastFlush < pause) return;
+    FlushDebugConsole();
+    lastFlush = GetTickCount64();
 }
 
 // Puts a control before the edge `right`, centred on a row, and returns its left edge.
@@ -130,9 +139,13 @@ void CDebugDescriptionDialog::OnShowWindow(bool show, UINT status) {
     CThemeDialog::OnShowWindow(show, status);
 }
 
-void CDebugDescriptionDialog::AppendLine(const CString& line) {
-    if (IsDebugLogEnabled() && !IsAppQuitting() && IsWindowVisible())
-        DlgItemGetAs<CEdit>(this, kLines)->AppendText(line + "\r\n");
+void CDebugDescriptionDialog::AppendLines(const CString& lines) {
+    if (!IsDebugLogEnabled() || IsAppQuitting() || !IsWindowVisible()) return;
+    auto& text = *DlgItemGetAs<CEdit>(this, kLines);
+    // All are in the file.
+    constexpr int mostLetters = 200'000;
+    if (text.GetWindowTextLength() > mostLetters) text.SetWindowText("");
+    text.AppendText(lines);
 }
 
 void CDebugDescriptionDialog::OnClear() {

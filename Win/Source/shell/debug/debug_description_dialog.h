@@ -13,7 +13,7 @@ public:
 
     ~CDebugDescriptionDialog() override;
 
-    void AppendLine(const CString& line);
+    void AppendLines(const CString& lines);
     void ShowOptions(bool withLevels);
 
     bool OnInitDialog() override;

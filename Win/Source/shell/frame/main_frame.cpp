@@ -109,8 +109,8 @@ bool CMainFrame::PreTranslateMessage(MSG* message) {
     // Return goes on to the next field instead of pressing a button. From the picture it leads nowhere: the
     // next arrow key would change what has the keyboard then.
     if (message->message == WM_KEYDOWN && message->wParam == VK_RETURN) {
-        const CWnd* const focus = GetFocus();
-        if (!focus || focus == this || focus == GetPreview()) return true;
+        const CWnd* const receiver = FromHandle(message->hwnd);
+        if (receiver == this || receiver == GetPreview()) return true;
         message->wParam = VK_TAB;
     }
     return CMDIFrameWnd::PreTranslateMessage(message);

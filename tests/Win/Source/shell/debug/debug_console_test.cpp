@@ -57,8 +57,10 @@ TEST_F(DebugConsoleWindow, ShowsLinesOfAllThreadsWhileItIsVisible) {
     m_console->SendMessage(WM_CLOSE);
     EXPECT_FALSE(GetDebugOptions()->ShowLogMessageDialog);
     DebugLogAlways("unseen");
+    FlushDebugConsole();
     ShowDebugConsole(true);
     DebugLogAlways("last");
+    FlushDebugConsole();
     EXPECT_EQ(Lines(), "first\r\nfrom a worker\r\nlast\r\n");
 }
 
