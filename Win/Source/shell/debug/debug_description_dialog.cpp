@@ -67,10 +67,10 @@ std::atomic<std::thread::id> windowThread;
 // From any thread.
 void QueueLine(const CString& line) {
     constexpr std::int32_t kLineCode = 1;
-    GetDebugLineQueue().PostText(line.String(), kLineCode);
-    if (std::this_thread::get_id() != windowThread) return;
-    // A line at a time would leave the windows no time for the user. The last ones come with the next
-    // message.
+    const bool isWindowThread = std::this_thread::get_id() == windowThread;
+    // A message and a change of the window for each line would leave no time for the user.
+    GetDebugLineQueue().PostText(line.String(), kLineCode, !isWindowThread || GetDebugLineQueue().IsEmpty());
+    if (!isWindowThread) return;
     constexpr std::uint64_t pause = 200;
     static std::uint64_t lastFlush = 0;
     const std::uint64_t now = GetTickCount64();
