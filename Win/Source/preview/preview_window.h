@@ -636,6 +636,8 @@ private:
     // Asks the back. Returns how many shots wait there.
     std::int32_t LookForShots();
     const std::unique_ptr<CShotNames> m_shotNames;
+    // The last one that didn't take a shot.
+    CFileSpec m_refusedFolder;
     bool m_isFetching = false;
     void KeepExposureForBack();
 };

@@ -1787,6 +1787,27 @@ TEST_F(ClassPhotos, ANewDefaultSettingLeavesTheLookThatWasThereBeforeASetup) {
     });
 }
 
+TEST_F(ClassPhotos, ACardThatIsReadIntoModifyDoesNotRunIt) {
+    PhotographClass([&](User& user) {
+        user.Enter(user.Control(Browser(), kNameField), "Ida");
+        Press(user, kCaptureButton);
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Modify..."));
+        CWnd& dialog = user.WaitForWindow("Modify");
+        enum Item : UINT { kRename = 1011, kNewName = 1821 };
+        user.Click(user.Control(dialog, kRename));
+        CWnd& name = user.Control(dialog, kNewName);
+        user.Click(name);
+        user.Type("5b ");
+        user.Do([] { ReadBarcode("Pia", 1); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(name.GetWindowText(), "5b Pia");
+        user.Click(user.Control(dialog, IDCANCEL));
+        user.WaitUntilIdle();
+        EXPECT_THAT(Listed(), ElementsAre("Ida 001"));
+    });
+}
+
 TEST_F(ClassPhotos, ModifyGivesTheSizeThatAFormerSettingHadWithItsPulledCrop) {
     PhotographClass([&](User& user) {
         Press(user, kCaptureButton);

@@ -223,6 +223,11 @@ TEST_F(ScanJourney, AMagazineGetsAJobFolderAndWrongNumbersAreRefused) {
         WaitForTasks(user);
         EXPECT_EQ(ListDisk(jobs), Names{"Roll_A 001"});
         EXPECT_EQ(List(Folder()), ListDisk(jobs + "Roll_A 001"));
+
+        // For the next customer.
+        std::filesystem::create_directory(HostInHome("Maier"));
+        user.Do([&] { Folder().ShowFolder(MakeFileSpec(InHome("Maier") + "\\")); });
+        user.WaitUntil([&] { return user.Control(window, kDestination).GetWindowText().Find("Maier") >= 0; });
     });
 }
 

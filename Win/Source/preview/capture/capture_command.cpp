@@ -190,10 +190,11 @@ void CPreviewWindow::FetchReleasedShot() {
     m_pCamera->GetProtocol()->ForgetFetchedImage();
     if (m_shotNames->CountShots() == 0) m_shotNames->Look(current, 1);
     CaptureDestination taken = m_shotNames->GetFirst();
-    // That of then may be gone, or full, which the user knows by now.
+    // That of then may be gone, or still as full as the user was told.
     const auto size = static_cast<double>(m_pCamera->EstimateCaptureFileSize(CaptureType::kSingleShot));
-    if (!FileOrFolderExists(taken.folder.GetFullPath()) || gStreamFactory->GetFreeSpace(taken.folder) < size)
-        taken.folder = current.folder;
+    const bool isStillFull =
+        taken.folder.IsEqual(m_refusedFolder) && gStreamFactory->GetFreeSpace(taken.folder) < size;
+    if (!FileOrFolderExists(taken.folder.GetFullPath()) || isStillFull) taken.folder = current.folder;
     if (!IsSame(taken, {m_pThumbnailHandler->GetCurrentFolder(), current.name}))
         m_pThumbnailHandler->SetDestination(taken);
     const ScopeExit forget([this] { m_pThumbnailHandler->SetDestination({}); });
@@ -201,6 +202,7 @@ void CPreviewWindow::FetchReleasedShot() {
     CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });
     if (m_shotNames->CountShots() == 0) return;
     if (m_nLastCaptureError != 0) {
+        m_refusedFolder = taken.folder;
         // The user may make room for it in another folder.
         m_shotNames->GetFirst().folder = CFileSpec();
         return;

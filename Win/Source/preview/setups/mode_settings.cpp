@@ -177,7 +177,8 @@ bool CModeSettings::UseStored(const std::function<bool()>& load, bool areOfShown
         preferences.SetSettingsOwner(former);
         return false;
     }
-    m_isLastCaptureInUse = areOfShownPicture && (former == SettingsOwner::kCamera || m_isLastCaptureInUse);
+    const bool wasLastCapture = former == SettingsOwner::kStoredImage && m_isLastCaptureInUse;
+    m_isLastCaptureInUse = areOfShownPicture && (former == SettingsOwner::kCamera || wasLastCapture);
     for (std::size_t kind = 0; kind < m_storedProfiles.size(); ++kind)
         m_storedProfiles[kind] = (GetImageCorrection()->*kProfiles[kind].get)();
     m_storedDescription = *GetImageDescription();

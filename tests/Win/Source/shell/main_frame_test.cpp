@@ -48,6 +48,10 @@ TEST_F(MainFrameTest, ReturnGoesToTheNextField) {
     MSG message{m_app.GetPreviewWindow()->m_hWnd, WM_KEYDOWN, VK_RETURN, 0, 0, {}};
     m_frame->PreTranslateMessage(&message);
     EXPECT_EQ(message.wParam, static_cast<WPARAM>(VK_TAB));
+    // From no field it leads nowhere: an arrow key would change what has the keyboard then.
+    message = {m_frame->m_hWnd, WM_KEYDOWN, VK_RETURN, 0, 0, {}};
+    EXPECT_TRUE(m_frame->PreTranslateMessage(&message));
+    EXPECT_EQ(message.wParam, static_cast<WPARAM>(VK_RETURN));
 }
 
 TEST_F(MainFrameTest, ExitWaitsForARunningCommand) {
