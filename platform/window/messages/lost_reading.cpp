@@ -88,7 +88,9 @@ static bool IsForReadings(const QWidget& field) {
 
 static bool IsForNumbers(const QWidget& field) {
     const NativeWindow* const window = NativeWindow::FromWidget(&field);
-    return window && CWnd::FromHandle(window->m_handle)->IsNumberField();
+    if (!window) return false;
+    const bool takesDigitsOnly = qobject_cast<const QLineEdit*>(&field) && window->m_style & ES_NUMBER;
+    return takesDigitsOnly || CWnd::FromHandle(window->m_handle)->IsNumberField();
 }
 
 static bool IsField(const QWidget& widget) {

@@ -16,6 +16,7 @@
 #include "common/clock.h"
 #include "platform/window/application.h"
 #include "platform/window/controls/combo_box.h"
+#include "platform/window/controls/edit.h"
 #include "platform/window/controls/scroll_bar.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/message_box.h"
@@ -880,6 +881,19 @@ TEST_F(WindowTest, AReadingIsOnlyForAFieldThatSomebodyHasUsed) {
     add("K");
     add("3");
     EXPECT_TRUE(isLost());
+
+    // Nobody means a number by it, though he has typed one there before.
+    CEdit number;
+    number.Create(WS_CHILD | WS_VISIBLE | ES_NUMBER, CRect(0, 0, 80, 20), &m_top, 1);
+    SetActiveWindowAtOnce(NativeWindow::WidgetOf(&m_top));
+    number.SetFocus();
+    RunUntil([&] { return QApplication::focusWidget() == NativeWindow::WidgetOf(&number); });
+    reading.NoteUse(*NativeWindow::WidgetOf(&number));
+    time += 5000;
+    add("4");
+    add("a");
+    EXPECT_TRUE(isLost());
+    EXPECT_TRUE(reading.IsInNumbers());
 }
 
 TEST_F(WindowTest, AListThatComesUnderTheMouseByTheWheelKeepsItsChoice) {
