@@ -733,7 +733,8 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     NoteHeldKeys(*event);
     const bool isCommand = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier);
     const bool mayBeText = down && !isCommand && !IsModifier(event->key()) && event->key() != Qt::Key_Escape;
-    if (const NativeWindow* field = mayBeText ? m_fieldBesideDialog.Find(*receiver, *event) : nullptr) {
+    const bool mayBeForField = mayBeText || (down && FieldBesideDialog::IsEditing(*event));
+    if (const NativeWindow* field = mayBeForField ? m_fieldBesideDialog.Find(*receiver, *event) : nullptr) {
         GiveTextTo(*field, *event);
         return true;
     }

@@ -35,8 +35,14 @@ NativeWindow* FieldBesideDialog::Find(const QWidget& receiver, const QKeyEvent& 
                             Qt::Key_Left,   Qt::Key_Right, Qt::Key_Home,      Qt::Key_End};
     const bool isText = !press.text().isEmpty() && press.text()[0].isPrint();
     const bool isForField =
-        isText || std::ranges::count(keys, press.key()) > 0 || !FindAccent(press.key()).isNull();
+        isText || IsEditing(press) || std::ranges::count(keys, press.key()) > 0 || !FindAccent(press.key()).isNull();
     return isForField ? Find(receiver) : nullptr;
+}
+
+bool FieldBesideDialog::IsEditing(const QKeyEvent& press) {
+    constexpr QKeySequence::StandardKey keys[] = {QKeySequence::SelectAll, QKeySequence::Cut,
+                                                  QKeySequence::Copy, QKeySequence::Paste};
+    return std::ranges::any_of(keys, [&](QKeySequence::StandardKey key) { return press.matches(key); });
 }
 
 bool LetterForQuestion::Takes(QWidget& receiver, const QKeyEvent& press) {

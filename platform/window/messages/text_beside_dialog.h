@@ -20,6 +20,8 @@ public:
     NativeWindow* Find(const QWidget& receiver) const;
     // Null also for a key that means nothing to a field.
     NativeWindow* Find(const QWidget& receiver, const QKeyEvent& press) const;
+    // Such as Ctrl+A, which is no command in a field.
+    static bool IsEditing(const QKeyEvent& press);
 
 private:
     QPointer<QWidget> m_dialog;

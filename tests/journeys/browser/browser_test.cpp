@@ -1071,6 +1071,7 @@ TEST_F(ClassPhotos, WhatIsTypedAfterAClickBesideADialogOfQtIsTheName) {
             EventTranslator::ClickBesideDialog({place.x, place.y});
         });
         for (const char* text : {"Rosa", "Ott"}) {
+            user.Do([&] { QTest::keyClick(dialog.windowHandle(), 'A', Qt::ControlModifier); });
             for (const char* letter = text; *letter; ++letter)
                 user.Do([&] { QTest::keyClick(dialog.windowHandle(), *letter); });
             user.WaitUntil([end = GetTickCount64() + 1100] { return GetTickCount64() > end; });
