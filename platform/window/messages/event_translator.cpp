@@ -1022,6 +1022,10 @@ void LetUserTypeAlways(const CWnd& field, bool always) {
     if (NativeWindow* window = NativeWindow::Find(field.m_hWnd)) window->m_takesInputAlways = always;
 }
 
+void GiveEarlyKeysTo(const CWnd& window) {
+    if (const QWidget* widget = NativeWindow::WidgetOf(&window)) GiveKeysToNextWindow(*widget);
+}
+
 void KeepTextFrom(const CWnd& window, HWND field) {
     s_interruption = {window.m_hWnd, field, GetTickCount64()};
 }

@@ -148,6 +148,7 @@ void CQvxInfoWindow::Activate() {
     m_isActive = true;
     UpdateWindowMenuItem(true);
     BringWindowToTop();
+    if (!wasVisible) GiveEarlyKeysTo(*this);
     SetForegroundWindow();
     if (!wasVisible && !m_isReadOnly) DlgItemFocusSelectAll(this, kName);
 }
