@@ -43,6 +43,7 @@ struct Framing {
     // Before the crop was pulled in its shape, or 0.
     double zoomWithoutCrop = 0;
     bool isZoomOfSetup = false;
+    bool wasZoomOfSetup = false;
     int resolution = 300;
     int rotation = 0;
     bool isMirrored = false;
@@ -52,7 +53,10 @@ struct Framing {
     bool operator==(const Framing&) const = default;
     bool HasCrop() const { return part != kWhole; }
     void RemoveCrop() {
-        if (zoomWithoutCrop > 0) zoom = zoomWithoutCrop;
+        if (zoomWithoutCrop > 0) {
+            zoom = zoomWithoutCrop;
+            isZoomOfSetup = wasZoomOfSetup;
+        }
         zoomWithoutCrop = 0;
         part = kWhole;
     }
@@ -161,7 +165,10 @@ private:
         Framed().part = Framed().ToSensor(now);
         if (!isLocked || std::abs(factor - 1) < 0.002) return;
         // The size that it is saved in stays.
-        if (Framed().zoomWithoutCrop == 0) Framed().zoomWithoutCrop = Framed().zoom;
+        if (Framed().zoomWithoutCrop == 0) {
+            Framed().zoomWithoutCrop = Framed().zoom;
+            Framed().wasZoomOfSetup = Framed().isZoomOfSetup;
+        }
         Framed().isZoomOfSetup = false;
         Framed().zoom *= factor;
         EXPECT_NEAR(Shown().GetOutput()[0], output[0], 0.01 * output[0] + 2)

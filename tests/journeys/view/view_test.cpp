@@ -384,6 +384,12 @@ TEST_F(ViewJourney, TheCropIsDrawnMovedResizedLockedAndRemoved) {
         EXPECT_NEAR(Description().GetOutputWidth(), output.cx, 1);
         EXPECT_NEAR(Description().GetOutputHeight(), output.cy, 1);
 
+        // As Modify may have given it.
+        Description().SetZoom(GetImageData()->GetActiveSource()->GetMaxScale(&Description()) + 183);
+        const CRect placed = Crop() + CPoint(20, 13);
+        user.Drag(View(), {180, 75}, {200, 88});
+        EXPECT_TRUE(Crop() == placed) << Crop().left << ", " << Crop().top;
+
         Description().SetZoom(10);
         user.Drag(View(), Crop().BottomRight() - CSize(1, 1), Crop().BottomRight() + CSize(50, 75));
         const CRect framed = Crop();

@@ -253,8 +253,10 @@ bool CCropTracker::IsSizeValid(int& minimumWidth) const {
     CImageData* image = m_pView ? GetImageData() : nullptr;
     if (m_fAspect <= 0 || !image) return true;
     CScanner* source = image->GetActiveSource();
-    const int maximum =
-        std::max(source ? source->GetMaxScale(image->GetDescription()) : kMaxScaleWithoutScanner, 1);
+    // Modify may have given it a higher one already.
+    const double maximum = std::max(
+        1.0 * std::max(source ? source->GetMaxScale(image->GetDescription()) : kMaxScaleWithoutScanner, 1),
+        1.0 * m_fScaleAtLock);
     const double output = 1.0 * m_fScaleAtLock * m_nWidthAtLock;
     if (minimumWidth > 0 && output / minimumWidth <= maximum) return true;
     minimumWidth = std::min(SaturateToInt(std::ceil(output / maximum)), m_nWidthAtLock);
