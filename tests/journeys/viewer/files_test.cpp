@@ -245,6 +245,8 @@ TEST_F(FilesJourney, ThePreviewFollowsItsFile) {
         user.DoubleClick(Icons(), Middle(1));
         WaitForPicture(user);
         ASSERT_EQ(Flow().GetCurrentImageSpec().GetName(), "b.qvx");
+        // Its name goes before the list has looked at the change.
+        std::ofstream(Host("b.qvx"), std::ios::app) << "more";
         fs::rename(Host("b.qvx"), Host("c.qvx"));
         WaitForNames(user, {"a", "c"});
         EXPECT_THAT(user.MainWindow().GetWindowText().String(), HasSubstr("c.qvx"));

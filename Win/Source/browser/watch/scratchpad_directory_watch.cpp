@@ -114,6 +114,11 @@ void CScratchpadDirectoryWatch::HandleQueue() {
 }
 
 bool CScratchpadDirectoryWatch::HandleFileAction(const FileAction& action) {
+    // Renamed since: that notice, which still comes, knows where it is now.
+    const bool isMoved = std::ranges::any_of(m_QFileActions, [&](const FileAction& later) {
+        return later.kind == Kind::kNameChanged && later.sOldName == action.sNewName;
+    });
+    if (action.kind == Kind::kAdded && isMoved) return true;
     if (action.kind == Kind::kRemoved || !FindExactFile(action.sNewName)) {
         // When it was renamed, the list still has it under its former name.
         m_Viewer.On_ExploreFileRemoved(action.sOldName);
