@@ -1928,9 +1928,9 @@ TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
         user.Click(user.Control(Browser(), kSearch));
         user.Press('A', User::kControl);
         user.Press(VK_BACK);
-        user.Press(VK_RETURN);
         EXPECT_EQ(Browser().GetDlgItemText(kSearch), "") << "and no image is to be deleted";
         EXPECT_THAT(Listed(), ElementsAre("apple", "plum", "pear"));
+        user.Press(VK_RETURN);
         EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 1);
         EXPECT_TRUE(Browser().GetIconViewer()->IsIconSelected(1));
 

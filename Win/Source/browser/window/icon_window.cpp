@@ -149,6 +149,7 @@ const MessageMap& CIconWindow::GetMessageMap() const {
             On::Control(CBN_SELCHANGE, kLocationCombo, &Self::OnLocationSelected),
             On::Control(CBN_SELCHANGE, kSortCombo, &Self::ApplySortMode),
             On::Control(CBN_SELCHANGE, kSizeCombo, &Self::OnIconSize),
+            On::Control(EN_CHANGE, kSearchEdit, &Self::OnSearchTyped),
             On::Control(EN_KILLFOCUS, kSearchEdit, &Self::OnSearchLeft),
             On::Control(EN_SETFOCUS, kNewImageNameEdit, &Self::OnNameEntered),
             On::Control(EN_CHANGE, kNewImageNameEdit, &Self::OnNameTyped),
@@ -427,6 +428,11 @@ void CIconWindow::FinishName() {
     OnNameTyped();
     OnNameEntered();
     m_nameEdit.SelectForNext();
+}
+
+// An empty field would let nobody think of hidden pictures.
+void CIconWindow::OnSearchTyped() {
+    if (m_searchEdit.GetWindowText().IsEmpty()) PostMessage(kMessageSearch);
 }
 
 // A click on a picture leaves the field first. It is meant for the list that the user still sees.

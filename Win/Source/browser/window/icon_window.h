@@ -150,6 +150,7 @@ private:
     void OnSortDirection();
     void OnIconSize();
     void MakeRoomForIcons();
+    void OnSearchTyped();
     void OnSearchLeft();
     void OnApprovalSort();
     void OnNameEntered();
