@@ -13,8 +13,8 @@ void ServeWindow(const CWnd* window, UINT first = 0, UINT last = 0);
 // For a field that only waits to be read: the user can type there while the window around it is blocked.
 void LetUserTypeAlways(const CWnd& field, bool always = true);
 
-// For a window that has just come up by the user's command. What was typed while the program was opening it is
-// meant for it.
+// For a window that has just come up by the user's command. What was typed while the program was opening it
+// is meant for it.
 void GiveEarlyKeysTo(const CWnd& window);
 
 // For a field whose text is typed between other things: who goes from there to a list, or to a button that

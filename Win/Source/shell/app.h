@@ -212,6 +212,8 @@ private:
     std::uint32_t m_dwLastIdleTick = 0;
     // Folder and name of new images, the setup, and the shown picture, when the preferences were last kept.
     std::array<std::string, 4> m_keptChoices;
+    // After which the shown picture's changes were last stored.
+    std::uint64_t m_keptPress = 0;
     bool m_zapSettings = false;
     bool m_exitDone = false;
     bool m_importIsClosed = true;

@@ -34,8 +34,8 @@ NativeWindow* FieldBesideDialog::Find(const QWidget& receiver, const QKeyEvent& 
     constexpr int keys[] = {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Backspace, Qt::Key_Delete,
                             Qt::Key_Left,   Qt::Key_Right, Qt::Key_Home,      Qt::Key_End};
     const bool isText = !press.text().isEmpty() && press.text()[0].isPrint();
-    const bool isForField =
-        isText || IsEditing(press) || std::ranges::count(keys, press.key()) > 0 || !FindAccent(press.key()).isNull();
+    const bool isForField = isText || IsEditing(press) || std::ranges::count(keys, press.key()) > 0 ||
+                            !FindAccent(press.key()).isNull();
     return isForField ? Find(receiver) : nullptr;
 }
 

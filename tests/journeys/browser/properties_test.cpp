@@ -57,7 +57,7 @@ protected:
 };
 
 TEST(CaptureTexts, ThirdsOfAStopArePlusSigns) {
-    const std::pair<int, const char*> times[] = {{0, "1/1000"}, {1, "1/500++"}, {2, "1/500+"}, {3, "1/500"},
+    const std::pair<int, const char*> times[] = {{0, "1/1000"}, {1, "1/1000+"}, {2, "1/1000++"}, {3, "1/500"},
                                                  {9, "1/125"},  {45, "30"},     {46, ""}};
     for (const auto& [index, text] : times)
         EXPECT_EQ(FormatExposureTime(index).String(), text);

@@ -123,7 +123,7 @@ CaptureFacts ReadCaptureFacts(CRawImageFile& file, std::uint64_t fileBytes, bool
 
 CString FormatExposureTime(int index) {
     if (index < 0 || index > kLastShutterIndex) return {};
-    return kExposureTimes[(index + 2) / 3] + CString('+', 2 - (index + 2) % 3);
+    return kExposureTimes[index / 3] + CString('+', index % 3);
 }
 
 CString FormatAperture(int index) {

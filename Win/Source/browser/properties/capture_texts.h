@@ -31,8 +31,8 @@ struct CaptureFacts {
 // Unless the model code is preferred, the older backs are named by their family.
 CaptureFacts ReadCaptureFacts(CRawImageFile& file, std::uint64_t fileBytes, bool prefersModelCode);
 
-// Of an index in third stops: a whole stop with a "+" for each third of a stop less light. Empty for an index
-// outside the scale.
+// Of an index in third stops, as the window Exposure has them: a whole stop with a "+" for each third more,
+// of the time or of the f-number. Empty for an index outside the scale.
 CString FormatExposureTime(int index);
 CString FormatAperture(int index);
 

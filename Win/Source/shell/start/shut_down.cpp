@@ -282,6 +282,14 @@ void CApp::KeepChoices(const CPreviewWindow& form) {
                              m_pPreferences->GetCurrentSetup(),
                              form.GetCaptureFlow()->GetCurrentImageSpec().GetFullPath()};
     if (std::exchange(m_keptChoices, choices) != choices) m_pPreferences->KeepPreferences();
+
+    // Nor is the work on the shown picture lost, once the user has paused.
+    constexpr std::uint64_t pauseInWork = 10'000;
+    const std::optional<UserPress> press = GetLastPress();
+    const bool hasPaused = press && GetTickCount64() - press->time > pauseInWork;
+    if (!hasPaused || !form.GetCaptureFlow()->IsIdle()) return;
+    if (std::exchange(m_keptPress, press->time) != press->time)
+        form.GetCaptureFlow()->StoreChangedSettingsIfPossible();
 }
 
 bool CApp::IsEndUnwelcome() {
