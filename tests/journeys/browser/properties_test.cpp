@@ -236,6 +236,19 @@ TEST_F(Properties, ANameGoesOnAfterALookIntoAnotherProgram) {
     });
 }
 
+TEST_F(Properties, AChangedPictureIsSafeFromAPowerCutOnceTheUserPauses) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one"}));
+        ShowFirstMirrored(user);
+        user.WaitUntil([] {
+            CRawImageFile file(InFolder("one.qvx"));
+            return file.GetCurrentSetting()->GetDescription()->GetMirror();
+        });
+        user.Choose("Edit > Undo");
+        EXPECT_FALSE(GetImageDescription()->GetMirror());
+    });
+}
+
 TEST_F(Properties, WhatIsTypedGoesOnWhenAScriptHasUsedAnotherFolder) {
     Run([&](User& user) {
         const CString day = MakeFolder("day", {"one"});
