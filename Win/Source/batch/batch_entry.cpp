@@ -169,10 +169,11 @@ bool CBatchEntry::AskForPath(CWnd* parent, const CString& reason) {
                                          GetFileNameFromPath(m_path, true), false, ".tif",
                                          "Tiff Files|*.tif;*.tiff||", parent, kBatchLocation, title);
     // The frame may belong to another film than the last one that was added.
-    if (const CString folder = GetPathFolder(m_path); FileOrFolderExists(folder))
-        dialog->m_initialFolder = folder;
+    if (HasFolder()) dialog->m_initialFolder = GetPathFolder(m_path);
     if (dialog->m_initialFolder.IsEmpty()) dialog->m_initialFolder = GetShellFolderPath("My Pictures");
-    if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
+    if (DoModalWithAppDisabled(dialog.get()) != IDOK ||
+        !ConfirmFolderWithoutDisk(GetPathFolder(dialog->GetPathName())))
+        return false;
     // A batch writes TIFF files, whatever type was typed. The dialog has added its own, and asked about that
     // name.
     const CString typed = dialog->GetPathName().Left(dialog->GetPathName().GetLength() - 4);
@@ -181,7 +182,6 @@ bool CBatchEntry::AskForPath(CWnd* parent, const CString& reason) {
         return true;
     }
     m_path = dialog->GetPathName();
-    if (!HasFolder()) ForgetDiskOfFolder(GetPathFolder(m_path));
     m_replacesFile = FileOrFolderExists(m_path);
     return true;
 }

@@ -74,10 +74,6 @@ bool HasScratchpadLostDisk() {
     return false;
 }
 
-void ForgetDiskOfFolder(const CString& folder) {
-    CMountPoints().Set(WithoutEnd(folder), false);
-}
-
 bool ConfirmFolderWithoutDisk(const CString& folder) {
     if (HasFolderWithDisk(folder) || !FolderExists(folder)) return true;
     if (ShowMessageBox(
@@ -85,6 +81,6 @@ bool ConfirmFolderWithoutDisk(const CString& folder) {
                           "Do you want to use the empty folder in its place?"),
             MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) != IDYES)
         return false;
-    ForgetDiskOfFolder(folder);
+    CMountPoints().Set(WithoutEnd(folder), false);
     return true;
 }

@@ -10,7 +10,5 @@ bool HasFolderWithDisk(const CString& folder);
 // The Scratchpad is always there. True once when the disk that it was on, or a folder around it, has gone
 // since the last call, perhaps in another session.
 bool HasScratchpadLostDisk();
-// For a user who means the folder itself.
-void ForgetDiskOfFolder(const CString& folder);
-// Asks the user about a folder whose disk isn't there. False when another one is to be chosen.
+// Asks the user about a chosen folder whose disk isn't there. False when another one is to be chosen.
 bool ConfirmFolderWithoutDisk(const CString& folder);

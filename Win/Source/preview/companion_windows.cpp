@@ -121,7 +121,8 @@ void ScrollBrowserTo(const CFileSpec& file) {
     CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
     if (!viewer) return;
     // The next click is aimed already.
-    if (!viewer->IsClickedPictureMeant()) viewer->MakeFileVisible(file, true);
+    if (!viewer->IsClickedPictureMeant() && !viewer->HasUserJustScrolled())
+        viewer->MakeFileVisible(file, true);
     viewer->Invalidate(false);
 }
 

@@ -305,6 +305,9 @@ public:
     void OnInitialUpdate() override;
     bool PreTranslateMessage(MSG* message) override;
     bool OnRefusedKey(const CWnd& focus, UINT key) override;
+    void OnRefusedClick(const CWnd& clicked, UINT flags, CPoint point) override;
+    // After a client's request.
+    void TakeWantedShot();
     CFormControls& GetControls() const { return *m_pControls; }
     // Start-up hands it over; the form adds the crop tool and the neutralization picker.
     void SetToolManager(std::unique_ptr<CToolManager> manager);
@@ -606,6 +609,8 @@ private:
     std::int32_t m_nLastCaptureError = 0;
     // A remote client wanted the last picture.
     bool m_isTakenForClient = false;
+    // The user has pressed Capture meanwhile.
+    bool m_isShotWanted = false;
     // The serial number of the back that was there when the last picture was begun.
     std::uint32_t m_backOfImage = 0;
     // Null for none. The next shot mustn't wait for the disk of the shown one.

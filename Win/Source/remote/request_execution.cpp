@@ -37,6 +37,7 @@ public:
     ~CSilentExecution() {
         SetRemoteRequestRunning(false);
         ShowNoticesSoon();
+        if (CPreviewWindow* form = GetMainPreviewWindow()) form->TakeWantedShot();
         ResumeRemoteEvents();
     }
 

@@ -299,6 +299,30 @@ TEST_F(ScanJourney, AutoLevelsOfNegativesAgreeWithAutoCorrections) {
     });
 }
 
+TEST_F(ScanJourney, NoFileGoesUnaskedIntoTheEmptyFolderUnderADiskThatIsGone) {
+    const std::filesystem::path disk = "/dev/shm/lumivista-" + std::to_string(getpid());
+    std::filesystem::create_directory(disk);
+    const std::string folder = HostInHome("disk");
+    std::filesystem::create_directory_symlink(disk, folder);
+    Insert(Holder::Small24x36);
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        const auto save = [&](const char* name) {
+            user.ExpectFileDialog({InHome(name)});
+            user.Click(user.Control(Form(), kSaveButton));
+            WaitForTasks(user);
+        };
+        save("disk/first.tif");
+        EXPECT_TRUE(std::filesystem::exists(disk / "first.tif"));
+        std::filesystem::remove(folder);
+        std::filesystem::create_directory(folder);
+        user.ExpectBox("The disk of this folder is not there", IDNO);
+        save("disk/second.tif");
+        EXPECT_TRUE(std::filesystem::is_empty(folder));
+    });
+    std::filesystem::remove_all(disk);
+}
+
 TEST_F(ScanJourney, ModifyGivesStoredScansNeitherCropNorSizeOfAPreview) {
     Insert(Holder::Small24x36);
     Run([&](User& user) {

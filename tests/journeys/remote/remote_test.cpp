@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/new_file_names.h"
@@ -357,6 +358,31 @@ TEST_F(RemoteJourney, TheUserOpensWindowsDuringAShotAndTurnsThePictureBetweenTwo
         EXPECT_FALSE(CBusyLock::IsBusy());
         EXPECT_NE(GetImageDescription()->GetRotation(), 0);
         ExpectSuccess(client->Receive());
+    });
+}
+
+TEST_F(RemoteJourney, ACaptureThatIsPressedDuringAClientsShotFollowsIt) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        user.Do([] {
+            GetApp()->GetPreferences()->SetFlashDelay(30);
+            Form().ApplyCameraPreferences();
+        });
+        for (int shot = 0; shot < 2; ++shot)
+            client->Send(kSingleShot, IntoShoot("Vase"));
+        ExpectSuccess(client->Receive());
+        user.WaitUntil([] { return CBusyLock::IsBusy(); });
+        // It is grey.
+        const CPoint place = Form().GetDlgItem(kCaptureButton)->GetWindowRect().CenterPoint();
+        for (int click = 0; click < 2; ++click)
+            user.Click(Form(), place - CSize(Form().GetWindowRect().left, Form().GetWindowRect().top));
+        ExpectSuccess(client->Receive());
+        const std::string folder = HostPath(GetScratchpadFolder());
+        user.WaitUntil([&] { return !ListQvx(folder).empty() && !CBusyLock::IsBusy(); });
+        user.WaitUntilIdle();
+        EXPECT_THAT(ListQvx(folder), ElementsAre("Image 001.qvx"));
+        EXPECT_EQ(ListShoot().size(), 2);
     });
 }
 

@@ -209,7 +209,9 @@ bool CThumbnailHandlerPC::AskLayersFile() {
     dialog->m_isPromised = [this](const CString& path) {
         return IsSaveDestination(GetCaptureFlow()->GetTaskManager(), MakeFileSpec(path));
     };
-    if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
+    if (DoModalWithAppDisabled(dialog.get()) != IDOK ||
+        !ConfirmFolderWithoutDisk(GetPathFolder(dialog->GetPathName())))
+        return false;
     GetSaveOptions().m_SaveFolder = MakeFileSpec(dialog->GetPathName());
     m_SaveFolderText = GetPathFolder(dialog->GetPathName());
     return true;

@@ -361,12 +361,11 @@ void CScanQvxWindow::OnDestinationChosen() {
     const auto dialog = CreateFolderDialog(kScanLocation, this, GetChooseLocationText());
     if (!gScanQvxDestination.GetFullPath().empty())
         dialog->m_initialFolder = gScanQvxDestination.GetFullPath();
-    if (DoModalWithAppDisabled(dialog.get()) == IDOK) {
+    if (DoModalWithAppDisabled(dialog.get()) == IDOK && ConfirmFolderWithoutDisk(dialog->GetChosenFolder())) {
         const CString path = JoinFolder(dialog->GetChosenFolder());
         if (const CFileSpec folder = MakeFileSpec(path); !folder.GetFullPath().empty()) {
             gScanQvxDestination = folder;
             m_hasChosenDestination = true;
-            if (!HasFolderWithDisk(path)) ForgetDiskOfFolder(path);
         } else {
             ShowMessageBoxEx(CString(GetLocalizedString("Illegal file path", 41949)) + " \"" + path + "\".",
                              -1, "Warning", MB_OK | MB_ICONERROR, this);

@@ -96,6 +96,8 @@ public:
     // The next command is for the picture that the user has just clicked.
     bool IsClickedPictureMeant() const;
     bool IsSelectionMeant() const;
+    // Wants to go on from what is seen there now.
+    bool HasUserJustScrolled() const;
     // Between these two, clicks and keys for thumbnails and Approve are refused, but count afterwards: who
     // picks pictures out while others come in doesn't notice that one was refused.
     void BeginLateClicks();
@@ -237,6 +239,8 @@ protected:
     bool OnEraseBkgnd(CDC* dc) override;
     bool OnSetCursor(CWnd* window, UINT hitTest, UINT message) override;
     void OnMouseMove(UINT flags, CPoint point) override;
+    bool OnMouseWheel(UINT flags, int delta, CPoint screen) override;
+    void OnVScroll(UINT code, UINT position, CWnd* scrollBar) override;
     void OnLButtonDown(UINT flags, CPoint point) override;
     void OnLButtonDblClk(UINT flags, CPoint point) override;
     void OnRButtonDown(UINT flags, CPoint point) override;
@@ -324,6 +328,9 @@ private:
         std::uint64_t time = 0;
         CFileSpec file;
     } m_lastClick;
+    std::uint64_t m_scrolledAt = 0;
+    // A new picture has taken it.
+    std::uint64_t m_newSelectionAt = 0;
     struct DrawnIcon {
         CRect rect;
         CFileSpec file;

@@ -22,6 +22,10 @@ namespace {
 
 constexpr std::int32_t kFolderMenu = 363;
 constexpr std::int32_t kBankMenu = 364;
+// From a click, or a look, to the command that it is for.
+constexpr std::uint64_t kTimeForCommand = 8000;
+// Whoever was slow to see a change may take another picture for selected.
+constexpr std::uint64_t kTimeToNotice = 1000;
 
 void ShowCursor() {
     // With Alt the window shows what it knows of the image under the mouse.
@@ -118,7 +122,9 @@ static bool IsUserBesideMainWindow() {
 // not have noticed.
 bool CIconViewer::KeepsSelectionFromNewImage() {
     m_bSelectionInDoubt = CWnd::GetActiveWindow() != AfxGetMainWnd();
-    return IsSelectionMeant();
+    if (IsSelectionMeant()) return true;
+    m_newSelectionAt = GetTickCount64();
+    return false;
 }
 
 bool CIconViewer::IsSelectionMeant() const {
@@ -129,13 +135,18 @@ bool CIconViewer::IsSelectionMeant() const {
 }
 
 bool CIconViewer::IsClickedPictureMeant() const {
-    constexpr std::uint64_t timeForCommand = 8000;
     return IsUserBesideMainWindow() && !m_lastClick.file.GetName().empty() &&
-           GetTickCount64() - m_lastClick.time < timeForCommand;
+           GetTickCount64() - m_lastClick.time < kTimeForCommand;
+}
+
+bool CIconViewer::HasUserJustScrolled() const {
+    return m_scrolledAt != 0 && GetTickCount64() - m_scrolledAt < kTimeForCommand;
 }
 
 bool CIconViewer::IsSelectionInDoubt() const {
-    return m_bSelectionInDoubt || m_RefusedInput != CountRefusedInput();
+    // The command was aimed already.
+    const bool isNew = GetTimeOfInput() < m_newSelectionAt + kTimeToNotice;
+    return isNew || m_bSelectionInDoubt || m_RefusedInput != CountRefusedInput();
 }
 
 void CIconViewer::SetFocusIcon(std::int32_t index) {
@@ -188,6 +199,16 @@ void CIconViewer::OnMouseMove(UINT flags, CPoint point) {
     CScrollView::OnMouseMove(flags, point);
 }
 
+bool CIconViewer::OnMouseWheel(UINT flags, int delta, CPoint screen) {
+    m_scrolledAt = GetTickCount64();
+    return CScrollView::OnMouseWheel(flags, delta, screen);
+}
+
+void CIconViewer::OnVScroll(UINT code, UINT position, CWnd* scrollBar) {
+    m_scrolledAt = GetTickCount64();
+    CScrollView::OnVScroll(code, position, scrollBar);
+}
+
 void CIconViewer::OnLButtonDown(UINT flags, CPoint point) {
     const std::int32_t index = FindSeenIcon(point);
     m_lastClick = {GetTickCount64(), index == kNoIcon ? CFileSpec() : GetIconFileSpec(index)};
@@ -208,9 +229,7 @@ void CIconViewer::OnLButtonDown(UINT flags, CPoint point) {
         // Messages ran while the button was down.
         const bool hasMoved = GetIconFileSpec(index).GetFullPath() != file.GetFullPath();
         FinishClick(hasMoved ? FindFileIndex(file) : index, flags);
-        // Whoever was slow to see it may take another one for selected.
-        constexpr std::uint64_t timeToNotice = 1000;
-        if (HaveIconsMovedBeforeClick(timeToNotice)) m_bSelectionInDoubt = true;
+        if (HaveIconsMovedBeforeClick(kTimeToNotice)) m_bSelectionInDoubt = true;
     }
     UpdateWindowButtons();
     SetFocus();

@@ -27,6 +27,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/catalogue.h"
+#include "platform/window/controls/notifications.h"
 #include "platform/window/user_beside_work.h"
 
 namespace {
@@ -61,6 +62,16 @@ void CPreviewWindow::OnCaptureClicked() {
     OnCapture();
     // A series has had a window of its own in front.
     if (isNameNext && !IsAppQuitting()) Companions::SelectUntouchedName();
+}
+
+// Whoever watches the camera would take the client's picture for that shot.
+void CPreviewWindow::OnRefusedClick(const CWnd& clicked, UINT, CPoint) {
+    if (IsRemoteRequestRunning() && IsCameraMode() && &clicked == GetDlgItem(kCaptureButton))
+        m_isShotWanted = true;
+}
+
+void CPreviewWindow::TakeWantedShot() {
+    if (std::exchange(m_isShotWanted, false)) PostMessage(WM_COMMAND, MAKEWPARAM(kCaptureButton, BN_CLICKED));
 }
 
 void CPreviewWindow::OnCapture() {

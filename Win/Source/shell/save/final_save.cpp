@@ -13,6 +13,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/browser/disk_of_folder.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/framework/dialogs/jpeg_quality_dialog.h"
@@ -283,7 +284,10 @@ CString CFinalSave::AskForPath() {
     // The current folder is the program's own.
     if (dialog->m_initialFolder.IsEmpty() && GetPathFolder(dialog->m_fileName).IsEmpty())
         dialog->m_initialFolder = GetShellFolderPath("My Pictures");
-    const auto ask = [&] { return DoModalWithAppDisabled(dialog.get()) == IDOK; };
+    const auto ask = [&] {
+        return DoModalWithAppDisabled(dialog.get()) == IDOK &&
+               ConfirmFolderWithoutDisk(GetPathFolder(dialog->GetPathName()));
+    };
     if (!m_app.GetPreviewWindow()->AskBesideShots(ask)) return {};
     ++m_untitledCount;
     m_lastWasJpeg = IsJpegPath(dialog->GetPathName());
