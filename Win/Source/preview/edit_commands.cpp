@@ -57,8 +57,8 @@ void CPreviewWindow::OnUndo() {
         field->SendMessage(WM_UNDO);
         return;
     }
-    for (const CIconViewer* list : {CIconViewer::GetThumbnailsViewer(), CIconViewer::GetImportViewer()})
-        if (list && list->TellOfDeleted()) return;
+    for (CIconViewer* list : {CIconViewer::GetThumbnailsViewer(), CIconViewer::GetImportViewer()})
+        if (list && list->TellOfLastDeed()) return;
     if (!m_pPreview) return;
     if (COutputSizeFields& fields = m_pControls->outputSize; fields.HasTypedText()) {
         // Before the first preview there may be no step to go back to.

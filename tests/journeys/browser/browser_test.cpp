@@ -162,6 +162,13 @@ TEST_F(BrowserJourney, ACaptureThatComesWhileTheUserSelectsIsNotDeletedInsteadUn
         user.ExpectBox("in the trash can be restored");
         user.Press('Z', User::kControl);
         EXPECT_EQ(GetImageDescription()->GetRotation(), rotation);
+        ClickIcon(user, 1);
+        user.Click(user.Control(Browser(), "Approve"));
+        user.ExpectBox("doesn't change approvals");
+        user.Press('Z', User::kControl);
+        EXPECT_EQ(GetImageDescription()->GetRotation(), rotation);
+        user.Press('Z', User::kControl);
+        EXPECT_EQ(GetImageDescription()->GetRotation(), 0);
     });
 }
 

@@ -180,7 +180,7 @@ public:
     // True when something was deleted or handed on.
     bool DeleteSelected();
     // For an Undo in this window: it would take the changes of another picture, and bring none back.
-    bool TellOfDeleted() const;
+    bool TellOfLastDeed();
     void SaveOrLoadSelected();
     void ImportRawTIFF(CWnd* parent);
     // The next free name of a raw capture file in the viewer's folder.
@@ -357,7 +357,12 @@ private:
         std::vector<CFileSpec> selection;
         std::vector<Click> clicks;
     };
-    std::optional<std::uint64_t> m_deletedAt;
+    struct Deed {
+        std::uint64_t time = 0;
+        const char* advice = nullptr;
+    };
+    // The last one that Undo knows nothing of.
+    std::optional<Deed> m_lastDeed;
     std::optional<LateClicks> m_lateClicks;
     // At the top left when the program last ended; brought into view once.
     CFileSpec m_StartFile;

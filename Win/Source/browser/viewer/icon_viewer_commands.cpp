@@ -14,6 +14,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/device_notices.h"
 #include "Win/Source/shell/tool_windows/tool_windows_lock.h"
+#include "common/clock.h"
 #include "engine/calibration/edition/raw_import.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/flow/capture_flow.h"
@@ -88,6 +89,7 @@ void CIconViewer::ApproveSelected() {
     if (!m_pThumbnailHandler || !ConfirmUnapproval()) return;
     const CWaitCursor wait;
     m_pThumbnailHandler->ToggleApproval();
+    m_lastDeed = Deed{GetTickCount64(), "Undo doesn't change approvals. Press Approve once more."};
     InvalidateSelectedIcons();
     ProcessOpenedCapture();
     if (!IsImageBankShown()) OnListUpdated(0, 0);
@@ -109,7 +111,10 @@ void CIconViewer::ProcessOpenedCapture() {
 }
 
 void CIconViewer::ModifySelected() {
-    if (m_pThumbnailHandler) m_pThumbnailHandler->ModifySelected();
+    if (m_pThumbnailHandler && m_pThumbnailHandler->ModifySelected())
+        m_lastDeed = {GetTickCount64(),
+                      "Undo doesn't take back what Modify has done. Settings that it hasn't "
+                      "replaced are in each picture's own list."};
 }
 
 void CIconViewer::SaveOrLoadSelected() {

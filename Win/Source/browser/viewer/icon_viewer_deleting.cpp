@@ -146,18 +146,22 @@ bool CIconViewer::DeleteSelected() {
     const std::optional<DeleteMode> mode = AskDeleteMode(*this, files);
     if (!mode) return false;
     const bool deleted = files.Select() && DeleteChosen(*mode);
-    if (deleted) m_deletedAt = GetTickCount64();
+    if (deleted)
+        m_lastDeed = {GetTickCount64(),
+                      "Undo doesn't bring deleted pictures back. What lies in the trash can "
+                      "be restored there."};
     if (files.GetReplaced())
         ShowMessageBox(CPreviewWindow::DescribeReplacedPicture(*files.GetReplaced()), MB_ICONERROR);
     return deleted;
 }
 
-bool CIconViewer::TellOfDeleted() const {
+// Undo would take back the last change of the shown picture. Whoever presses it once more means that.
+bool CIconViewer::TellOfLastDeed() {
     constexpr std::uint64_t timeToRegret = 60'000;
-    if (!m_deletedAt || GetTickCount64() - *m_deletedAt > timeToRegret || GetActiveWindow() != GetParent())
-        return false;
-    ShowMessageBox("Undo doesn't bring deleted pictures back. What lies in the trash can be restored there.",
-                   MB_ICONINFORMATION);
+    if (!m_lastDeed || GetActiveWindow() != GetParent()) return false;
+    const Deed deed = *std::exchange(m_lastDeed, std::nullopt);
+    if (GetTickCount64() - deed.time > timeToRegret) return false;
+    ShowMessageBox(deed.advice, MB_ICONINFORMATION);
     return true;
 }
 
