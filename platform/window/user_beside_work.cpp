@@ -68,6 +68,10 @@ static HWND FindLostField(std::uint64_t start) {
     return last - first > longestChange ? nullptr : s_left.field;
 }
 
+void NoteLeftField(HWND field) {
+    s_left = {field, GetTickCount64()};
+}
+
 HWND FindLeftField(std::uint64_t start) {
     const CWnd* const focus = CWnd::GetFocus();
     return focus && std::ranges::count(s_fields, focus->m_hWnd) > 0 ? focus->m_hWnd : FindLostField(start);

@@ -30,6 +30,12 @@ bool ReturnKeyboard();
 // For what began at that time, as GetTickCount64 counts.
 bool ReturnKeyboard(std::uint64_t start);
 
+// After a reading: until the next click or command, the next text is for that field as well. False when
+// somebody may be about to type elsewhere.
+bool ExpectTextFor(const CWnd& field);
+// A click or a command has ended that.
+void NoteLeftField(HWND field);
+
 // The one that has the keyboard, or has lost it by a click at that time; null for none.
 HWND FindLeftField(std::uint64_t start);
 

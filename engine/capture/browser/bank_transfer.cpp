@@ -173,7 +173,7 @@ private:
     ExportResult WriteFile(CBackImageExporter& exporter, const BankImage& image, const CFileSpec& target) {
         const CUnfinishedFile unfinished(target);
         CRawImageFile file(target);
-        m_flow.StampIPTC(file, image.record->GetDateTime());
+        m_flow.StampIPTC(file, image.record->GetDateTime(), m_flow.GetPreferences().GetCredits());
         // Its photographer may have written some on the card already.
         if (image.isFile) file.GetIPTCHandler().AddTagsOf(CRawImageFile(image.spec).ReadAllTexts());
         file.InsertSetting(MakeFirstSetting(image));

@@ -56,6 +56,7 @@ class CTaskContext;
 class CTaskManager;
 class CThumbnailHandler;
 class CXMutex;
+struct Credits;
 struct ImageSize;
 struct ViewBits;
 enum ScannerMode : std::uint8_t;
@@ -340,7 +341,7 @@ public:
     // The same for the browser's work list.
     void RemoveQueuedFiles();
 
-    void StampIPTC(CRawImageFile& file, const CDateTime& created);
+    void StampIPTC(CRawImageFile& file, const CDateTime& created, const Credits& credits);
     void ReadIPTCFromCurrentImage();
     void WriteIPTCTo(CImageFileDirectory& target);
     // Clears a stored crop that does not fit the image; true when it fits or there is none.

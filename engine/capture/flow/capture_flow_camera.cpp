@@ -379,7 +379,7 @@ void CCaptureFlow::CompleteCaptureFile(CRawImageFile& file) {
             file.WriteCustomWhite(m_pCamera->GetDateOfCustomWhite(m_pCamera->GetBackVersions().serial)));
         // The crop of the picture before it may not fit when the camera has been turned.
         if (!ValidateCrop(file)) m_imageData.GetDescription()->DropCrop();
-        StampIPTC(file, GetCurrentDateTime());
+        StampIPTC(file, GetCurrentDateTime(), m_preferences.GetCredits());
         if (WritePreviews(file)) return;
     } catch (const std::exception& failure) {
         DebugLog(kDebugLogAlways, "The previews of a capture were not written: %s", failure.what());

@@ -302,13 +302,13 @@ void CCaptureFlow::RemoveQueuedFiles() {
 
 // --- Texts ---
 
-void CCaptureFlow::StampIPTC(CRawImageFile& file, const CDateTime& created) {
+void CCaptureFlow::StampIPTC(CRawImageFile& file, const CDateTime& created, const Credits& credits) {
     const auto set = [&file](std::uint8_t dataSet, const std::string& text) {
         file.SetIPTCTag(CTagIPTC::kApplicationRecord, dataSet, text);
     };
     set(CTagIPTC::kRecordVersion, std::string{0, 2});
-    set(CTagIPTC::kRightsNotice, m_preferences.GetCopyright());
-    set(CTagIPTC::kByline, m_preferences.GetByline());
+    set(CTagIPTC::kRightsNotice, credits.copyright);
+    set(CTagIPTC::kByline, credits.byline);
     set(CTagIPTC::kCaption, file.GetBaseName());
     set(kDateCreated, Format("%04i%02i%02i", created.GetYear(), created.GetMonth(), created.GetDay()));
     if (const std::optional<std::int32_t> offset = GetTimeZoneOffset()) {

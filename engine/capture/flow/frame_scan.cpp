@@ -11,6 +11,7 @@
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/preferences/preferences.h"
 #include "engine/pipeline/image/image_data.h"
 #include "engine/pipeline/lines/output_line_handlers.h"
 #include "engine/pipeline/lines/stage_line_handlers.h"
@@ -118,7 +119,7 @@ std::unique_ptr<CLineHandler> CCaptureFlow::FrameScan::BuildChain(CStream& pixel
 
 bool CCaptureFlow::FrameScan::CompleteFile() {
     const auto [width, height] = CLineHandlerThumbnail::GetThumbnailSize(kThumbnailSide, m_width, m_height);
-    m_flow.StampIPTC(m_file, m_flow.GetCurrentDateTime());
+    m_flow.StampIPTC(m_file, m_flow.GetCurrentDateTime(), m_flow.m_preferences.GetCreditsOfScans());
     return WritePreviewPair(m_file, m_correctedPreview, m_preview, m_previewWidth, m_previewHeight) &&
            m_file.WriteThumbnail(width, height, m_thumbnail) == RawFileStatus::kOK &&
            m_file.SaveChanges() == RawFileStatus::kOK;

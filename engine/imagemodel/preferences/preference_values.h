@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,13 @@ inline constexpr const char* kDefaultProfileKeys[] = {kDefaultRGBKey, kDefaultCM
 
 // Whose the current image's correction and description are. Files of older versions don't tell.
 enum class SettingsOwner : std::int32_t { kUnknown = 0, kScanner = 1, kCamera = 2, kStoredImage = 3 };
+
+// For the texts of a new picture.
+struct Credits {
+    std::string byline;
+    std::string copyright;
+    bool operator==(const Credits&) const = default;
+};
 
 // The user's settings as they are stored, each with the value that it has before anybody chose another one.
 struct PreferenceValues {
@@ -101,6 +109,8 @@ struct PreferenceValues {
 
     std::string byline;
     std::string copyright;
+    // Old slides have another author than what is photographed beside them.
+    std::optional<Credits> creditsOfScans;
 
     std::int16_t lastRecent = -1;
     std::int16_t lastRecentImport = -1;

@@ -105,6 +105,20 @@ void ReadNewerChoices(CKeyCoder& coder, PreferenceValues& values) {
         values.flashDelays[n] = static_cast<std::int16_t>(delays[n]);
 }
 
+void WriteCreditsOfScans(CKeyCoder& coder, const PreferenceValues& values) {
+    if (!values.creditsOfScans) return;
+    coder.WriteString("BylineOfScans", values.creditsOfScans->byline);
+    coder.WriteString("CopyrightOfScans", values.creditsOfScans->copyright);
+}
+
+void ReadCreditsOfScans(CKeyCoder& coder, PreferenceValues& values) {
+    values.creditsOfScans.reset();
+    if (!coder.HasKey("BylineOfScans")) return;
+    Credits& credits = values.creditsOfScans.emplace();
+    ReadTextField(coder, "BylineOfScans", credits.byline);
+    ReadTextField(coder, "CopyrightOfScans", credits.copyright);
+}
+
 // Each back's serial number, and its ISO.
 void WriteIsoOfDisplays(CKeyCoder& coder, const PreferenceValues& values) {
     if (values.isoOfDisplays.empty()) return;
@@ -280,6 +294,7 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("QvxMaxSize", values.qvxMaxSize);
     coder.WriteString("Byline", values.byline);
     coder.WriteString("Copyright", values.copyright);
+    WriteCreditsOfScans(coder, values);
     coder.WriteLong("LiveVideoAperture", values.liveVideoAperture);
     coder.WriteObject("CropMaskColor", &values.cropMaskColor);
     coder.WriteBool("UseMonitorFeedback", values.useMonitorFeedback);
@@ -363,6 +378,7 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     ReadInteger(coder, "QvxMaxSize", values.qvxMaxSize);
     ReadTextField(coder, "Byline", values.byline);
     ReadTextField(coder, "Copyright", values.copyright);
+    ReadCreditsOfScans(coder, values);
     ReadInteger(coder, "LiveVideoAperture", values.liveVideoAperture);
     coder.ReadObject("CropMaskColor", &values.cropMaskColor);
     values.useMonitorFeedback = coder.ReadBool("UseMonitorFeedback");
@@ -599,4 +615,11 @@ void CPreferences::SetByline(std::string_view text) {
 
 void CPreferences::SetCopyright(std::string_view text) {
     m_values.copyright = CutCharacters(text, kTextFieldLength);
+}
+
+void CPreferences::SetCreditsOfScans(const Credits& credits) {
+    const Credits cut{CutCharacters(credits.byline, kTextFieldLength),
+                      CutCharacters(credits.copyright, kTextFieldLength)};
+    m_values.creditsOfScans.reset();
+    if (cut != GetCreditsOfScans()) m_values.creditsOfScans = cut;
 }

@@ -224,6 +224,10 @@ public:
     void SetByline(std::string_view text);
     const std::string& GetCopyright() const { return m_values.copyright; }
     void SetCopyright(std::string_view text);
+    Credits GetCredits() const { return {GetByline(), GetCopyright()}; }
+    // Those above, until others are set.
+    Credits GetCreditsOfScans() const { return m_values.creditsOfScans.value_or(GetCredits()); }
+    void SetCreditsOfScans(const Credits& credits);
     const CFileSpec& GetLinkToApp() const { return m_values.linkToApp; }
     void SetLinkToApp(const CFileSpec& application) { m_values.linkToApp = application; }
     bool GetUseLink() const { return m_values.useLink; }

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <pugixml.hpp>
+#include <sstream>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "common/older_texts.h"
@@ -66,14 +68,81 @@ std::vector<std::string> FindTexts(const pugi::xml_node& descriptions, const cha
     return {};
 }
 
-}  // namespace
-
-void AddOtherTexts(const CImageFileDirectory& directory, CIPTCHandler& texts) {
+pugi::xml_document ParseXmp(const CImageFileDirectory& directory) {
     pugi::xml_document packet;
     const std::string bytes = ReadXmp(directory);
-    packet.load_buffer(bytes.data(), bytes.size());
-    const pugi::xml_node root = packet.child("x:xmpmeta") ? packet.child("x:xmpmeta") : packet;
-    const pugi::xml_node descriptions = root.child("rdf:RDF");
+    packet.load_buffer(bytes.data(), bytes.size(), pugi::parse_default | pugi::parse_pi);
+    return packet;
+}
+
+pugi::xml_node GetDescriptions(const pugi::xml_document& packet) {
+    const pugi::xml_node whole = packet.child("x:xmpmeta");
+    return whole ? whole.child("rdf:RDF") : packet.child("rdf:RDF");
+}
+
+// Of the former version, and of the programs that have made it.
+bool IsTechnical(std::string_view property) {
+    constexpr std::string_view sets[] = {
+        "tiff:", "exif:", "exifEX:", "aux:", "crs:", "crss:", "crd:", "xmpMM:", "xmpDM:", "photoshop:"};
+    constexpr std::string_view texts[] = {"photoshop:Instructions",
+                                          "photoshop:AuthorsPosition",
+                                          "photoshop:City",
+                                          "photoshop:State",
+                                          "photoshop:Country",
+                                          "photoshop:TransmissionReference",
+                                          "photoshop:Headline",
+                                          "photoshop:Credit",
+                                          "photoshop:Source",
+                                          "photoshop:CaptionWriter",
+                                          "photoshop:DateCreated",
+                                          "photoshop:Category",
+                                          "photoshop:SupplementalCategories",
+                                          "photoshop:Urgency"};
+    constexpr std::string_view choices[] = {"xmp:Rating", "xmp:Label", "xmp:Nickname", "xmp:Identifier"};
+    if (property == "dc:format") return true;
+    if (property.starts_with("xmp:")) return std::ranges::count(choices, property) == 0;
+    const auto isOfSet = [property](std::string_view set) { return property.starts_with(set); };
+    return std::ranges::any_of(sets, isOfSet) && std::ranges::count(texts, property) == 0;
+}
+
+// Returns whether a text is left.
+bool RemoveTechnical(pugi::xml_node description) {
+    bool hasText = false;
+    for (pugi::xml_attribute next, property = description.first_attribute(); property; property = next) {
+        next = property.next_attribute();
+        const std::string_view name = property.name();
+        if (IsTechnical(name)) {
+            description.remove_attribute(property);
+        } else {
+            hasText |= !name.starts_with("xmlns") && !name.starts_with("rdf:") && !name.starts_with("xml:");
+        }
+    }
+    for (pugi::xml_node next, property = description.first_child(); property; property = next) {
+        next = property.next_sibling();
+        if (IsTechnical(property.name()))
+            description.remove_child(property);
+        else
+            hasText = true;
+    }
+    return hasText;
+}
+
+}  // namespace
+
+std::string MakeXmpOfTexts(const CImageFileDirectory& directory) {
+    const pugi::xml_document packet = ParseXmp(directory);
+    bool hasText = false;
+    for (const pugi::xml_node& description : GetDescriptions(packet).children("rdf:Description"))
+        hasText |= RemoveTechnical(description);
+    if (!hasText) return {};
+    std::ostringstream bytes;
+    packet.save(bytes, "", pugi::format_raw | pugi::format_no_declaration);
+    return bytes.str();
+}
+
+void AddOtherTexts(const CImageFileDirectory& directory, CIPTCHandler& texts) {
+    const pugi::xml_document packet = ParseXmp(directory);
+    const pugi::xml_node descriptions = GetDescriptions(packet);
     for (const TextPlace& place : kPlaces) {
         if (!texts.GetTag(place.dataSet).GetText().empty()) continue;
         std::vector<std::string> found = FindTexts(descriptions, place.property);

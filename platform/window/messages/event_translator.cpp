@@ -456,9 +456,11 @@ bool PreTranslate(MSG& message) {
 }  // namespace
 
 static EventTranslator* s_translator = nullptr;
+static std::uint64_t s_lastFocusChange = 0;
 
 void EventTranslator::Install() {
     s_translator = new EventTranslator;
+    QObject::connect(qApp, &QApplication::focusChanged, qApp, [] { s_lastFocusChange = GetTickCount64(); });
     qApp->installEventFilter(s_translator);
     FollowKeysOfDisplay([](quint64 time) {
         if (!QApplication::activeModalWidget()) return;
@@ -632,7 +634,7 @@ void EventTranslator::HandOver(const MSG& message, QObject* receiver, QEvent* ev
 bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     NoteHeldKeys(*event);
     if (IsPress(*event)) m_reading.NoteUse(*receiver, event->timestamp());
-    if (IsPress(*event)) m_fieldBesideDialog.End();
+    if (IsPress(*event)) LeaveFieldOfReading(NativeWindow::FromWidget(receiver));
     if (IsPress(*event)) s_acceptedText.reset();
     NativeWindow* window = NativeWindow::FromWidget(receiver);
     NativeWindow* capture = NativeWindow::Find(GetCaptureHandle());
@@ -735,10 +737,12 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     const bool mayBeText = down && !isCommand && !IsModifier(event->key()) && event->key() != Qt::Key_Escape;
     const bool mayBeForField = mayBeText || (down && FieldBesideDialog::IsEditing(*event));
     if (const NativeWindow* field = mayBeForField ? m_fieldBesideDialog.Find(*receiver, *event) : nullptr) {
+        const bool isFirstOfText = event->type() == QEvent::KeyPress && m_fieldBesideDialog.BeginText();
+        if (isFirstOfText) CWnd::FromHandle(field->m_handle)->SetFocus();
         GiveTextTo(*field, *event);
         return true;
     }
-    if (down && !IsModifier(event->key())) m_fieldBesideDialog.End();
+    if (down && !IsModifier(event->key())) LeaveFieldOfReading(nullptr);
     NativeWindow* window = NativeWindow::FromWidget(receiver);
     if (!window) return m_letterForQuestion.Takes(*receiver, *event);
     if (down && WasPressedElsewhere(*event, *window)) {
@@ -818,6 +822,14 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     }
     event->accept();
     return true;
+}
+
+// Its text no longer looks like one that the next takes the place of.
+void EventTranslator::LeaveFieldOfReading(const NativeWindow* clicked) {
+    const NativeWindow* const field = NativeWindow::Find(m_fieldBesideDialog.End());
+    if (!field || clicked == field || InnerWidget(*field)->hasFocus()) return;
+    NoteLeftField(field->m_handle);
+    if (auto* edit = qobject_cast<QLineEdit*>(InnerWidget(*field))) edit->deselect();
 }
 
 // It has no keyboard.
@@ -1020,6 +1032,20 @@ bool EventTranslator::DropEvent(NativeWindow& window, QDropEvent* event) {
 
 void LetUserTypeAlways(const CWnd& field, bool always) {
     if (NativeWindow* window = NativeWindow::Find(field.m_hWnd)) window->m_takesInputAlways = always;
+}
+
+bool ExpectTextFor(const CWnd& field) {
+    QWidget* const window = QApplication::activeWindow();
+    const QWidget* const focus = QApplication::focusWidget();
+    const NativeWindow* const native = NativeWindow::Find(field.m_hWnd);
+    // Somebody may have gone to a size just before the reading.
+    constexpr std::uint64_t timeToType = 10'000;
+    const bool isNumberLeft =
+        focus && IsForNumbers(*focus) && GetTickCount64() - s_lastFocusChange > timeToType;
+    const bool isElsewhere = focus && IsTextField(*focus) && !isNumberLeft;
+    if (!s_translator || !window || !native || isElsewhere || QApplication::activeModalWidget()) return false;
+    s_translator->m_fieldBesideDialog.BeginAfterReading(*window, *native);
+    return true;
 }
 
 void GiveEarlyKeysTo(const CWnd& window) {

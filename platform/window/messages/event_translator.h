@@ -66,6 +66,8 @@ private:
     bool KeyEvent(QWidget* receiver, QKeyEvent* event);
     bool WasPressedElsewhere(const QKeyEvent& press, NativeWindow& window);
     void GiveTextTo(const NativeWindow& field, QKeyEvent& press);
+    void LeaveFieldOfReading(const NativeWindow* clicked);
+    friend bool ExpectTextFor(const CWnd& field);
     bool TextEvent(QWidget* receiver, QInputMethodEvent* event);
     void AddComposedToReading(std::uint64_t latest);
     // Whether that is the end of one which no field has got.

@@ -86,14 +86,14 @@ static bool IsForReadings(const QWidget& field) {
     return window && wanted && wanted->m_hWnd == window->m_handle;
 }
 
-static bool IsForNumbers(const QWidget& field) {
+bool IsForNumbers(const QWidget& field) {
     const NativeWindow* const window = NativeWindow::FromWidget(&field);
     if (!window) return false;
     const bool takesDigitsOnly = qobject_cast<const QLineEdit*>(&field) && window->m_style & ES_NUMBER;
     return takesDigitsOnly || CWnd::FromHandle(window->m_handle)->IsNumberField();
 }
 
-static bool IsField(const QWidget& widget) {
+bool IsTextField(const QWidget& widget) {
     // Clicks reach the inner part of a field with several lines.
     const QWidget* const field = widget.focusProxy() ? widget.focusProxy() : &widget;
     return field->testAttribute(Qt::WA_InputMethodEnabled) && !qobject_cast<const QAbstractItemView*>(field);
@@ -114,7 +114,7 @@ static QLineEdit* FindNameBeside(const QWidget* list) {
 void LostReading::Begin() {
     QWidget* const focus = FindTypedWidget();
     m_list = qobject_cast<QAbstractItemView*>(focus);
-    const bool isInField = focus && IsField(*focus);
+    const bool isInField = focus && IsTextField(*focus);
     // A question that has been answered leaves the window that was used before it.
     std::erase_if(m_uses, [](const Use& use) { return !use.window; });
     const bool isUsed =
@@ -134,7 +134,7 @@ void LostReading::GoOnElsewhere() {
     m_isLost = true;
     m_isInItsField = false;
     QWidget* const focus = FindTypedWidget();
-    if (!focus || !IsField(*focus) || IsForReadings(*focus) || focus == m_otherField) return;
+    if (!focus || !IsTextField(*focus) || IsForReadings(*focus) || focus == m_otherField) return;
     m_isInNumbers = IsForNumbers(*focus);
     m_otherField = focus;
     m_formerText = GetTextOf(*focus);
@@ -155,7 +155,7 @@ void LostReading::NoteUse(const QWidget& widget, quint64 time) {
     const bool isAgain = !m_uses.empty() && m_uses.back().window == widget.window();
     const bool wasInField = isAgain && m_uses.back().isInField;
     std::erase_if(m_uses, [&](const Use& use) { return use.window == widget.window(); });
-    m_uses.push_back({widget.window(), wasInField || IsField(widget)});
+    m_uses.push_back({widget.window(), wasInField || IsTextField(widget)});
 }
 
 bool LostReading::EndsText(const QKeyEvent& press) const {

@@ -15,6 +15,10 @@
 
 class QKeyEvent;
 
+// Also its inner part.
+bool IsTextField(const QWidget& widget);
+bool IsForNumbers(const QWidget& field);
+
 class LostReading {
 public:
     void Add(const QKeyEvent& press);

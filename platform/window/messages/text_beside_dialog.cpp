@@ -22,6 +22,18 @@ void FieldBesideDialog::Begin(QWidget& dialog, const NativeWindow& field) {
     if (&dialog == field.m_widget->window()) return;
     m_dialog = &dialog;
     m_field = field.m_handle;
+    m_isAfterReading = m_awaitsText = false;
+}
+
+void FieldBesideDialog::BeginAfterReading(QWidget& window, const NativeWindow& field) {
+    m_dialog = &window;
+    m_field = field.m_handle;
+    m_isAfterReading = m_awaitsText = true;
+}
+
+HWND FieldBesideDialog::End() {
+    const bool isRunning = std::exchange(m_dialog, nullptr) != nullptr;
+    return isRunning && m_isAfterReading ? m_field : nullptr;
 }
 
 NativeWindow* FieldBesideDialog::Find(const QWidget& receiver) const {
@@ -34,6 +46,8 @@ NativeWindow* FieldBesideDialog::Find(const QWidget& receiver, const QKeyEvent& 
     constexpr int keys[] = {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Backspace, Qt::Key_Delete,
                             Qt::Key_Left,   Qt::Key_Right, Qt::Key_Home,      Qt::Key_End};
     const bool isText = !press.text().isEmpty() && press.text()[0].isPrint();
+    if (m_awaitsText && !(isText && !press.text()[0].isSpace()) && FindAccent(press.key()).isNull())
+        return nullptr;
     const bool isForField = isText || IsEditing(press) || std::ranges::count(keys, press.key()) > 0 ||
                             !FindAccent(press.key()).isNull();
     return isForField ? Find(receiver) : nullptr;

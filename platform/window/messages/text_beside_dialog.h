@@ -4,6 +4,7 @@
 #include <QPointer>
 #include <QWidget>
 #include <cstdint>
+#include <utility>
 
 #include "platform/window/messages/message.h"
 
@@ -15,7 +16,12 @@ class QKeyEvent;
 class FieldBesideDialog {
 public:
     void Begin(QWidget& dialog, const NativeWindow& field);
-    void End() { m_dialog = nullptr; }
+    // It has got a reading while that window had the keyboard. The next text may be typed.
+    void BeginAfterReading(QWidget& window, const NativeWindow& field);
+    // Returns the field of a reading, else null.
+    HWND End();
+    // True for the first letter after a reading. The field is to get the keyboard by then.
+    bool BeginText() { return std::exchange(m_awaitsText, false); }
     // For what a widget of the dialog gets; else null.
     NativeWindow* Find(const QWidget& receiver) const;
     // Null also for a key that means nothing to a field.
@@ -26,6 +32,9 @@ public:
 private:
     QPointer<QWidget> m_dialog;
     HWND m_field = nullptr;
+    bool m_isAfterReading = false;
+    // Until then Return and others mean what the window does with them.
+    bool m_awaitsText = false;
 };
 
 // Qt's own questions are answered by a letter. A text that begins with one is no answer: it counts when no

@@ -351,6 +351,19 @@ TEST(PreferencesTest, TheKeyedFormHasItsKeysInOrder) {
     }
 }
 
+TEST(PreferencesTest, ScansMayHaveAnotherAuthor) {
+    CPreferences preferences;
+    preferences.SetByline("Anna Weiss");
+    preferences.SetCopyright("Museum");
+    CPreferences copy;
+    FromXml(copy, ToXml(preferences));
+    EXPECT_EQ(copy.GetCreditsOfScans(), (Credits{"Anna Weiss", "Museum"}));
+    preferences.SetCreditsOfScans({"Karl Gross", ""});
+    FromXml(copy, ToXml(preferences));
+    EXPECT_EQ(copy.GetCreditsOfScans(), (Credits{"Karl Gross", ""}));
+    EXPECT_EQ(copy.GetCredits(), (Credits{"Anna Weiss", "Museum"}));
+}
+
 TEST(PreferencesTest, MissingKeysReadAsNothingExceptThree) {
     CPreferences preferences;
     std::string xml = ToXml(preferences);

@@ -938,6 +938,29 @@ static void ReadBarcode(const std::string& text, int pause, const std::function<
     }
 }
 
+TEST_F(ClassPhotos, ANameIsTypedAfterOneThatWasRead) {
+    PhotographClass([&](User& user) {
+        const CWnd& name = user.Control(Browser(), kNameField);
+        const auto readAndType = [&](const char* read, const char* typed) {
+            user.Do([&] { ReadBarcode(read, 1); });
+            user.WaitUntilIdle();
+            EXPECT_EQ(name.GetWindowText(), read);
+            user.Type(typed);
+            user.Press(VK_RETURN);
+        };
+        Press(user, kCaptureButton);
+        user.Click(View());
+        readAndType("Kim Lutz", "Mia Neu");
+        EXPECT_EQ(name.GetWindowText(), "Mia Neu");
+        // Who has just gone to a size types that.
+        user.Click(user.Control(Form(), FormItem::kWidth));
+        user.Press('A', User::kControl);
+        readAndType("Emil", "9.5");
+        EXPECT_EQ(name.GetWindowText(), "Emil");
+        EXPECT_EQ(Form().GetDlgItemText(FormItem::kWidth), "9.50");
+    });
+}
+
 TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
     PhotographClass([&](User& user) {
         const CWnd& name = SelectName(user, "Anna");
@@ -948,7 +971,8 @@ TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
         };
         user.Do([&] { user.Control(Form(), kRotateClockwise).SetFocus(); });
         EXPECT_EQ(read("Ren'e Ott"), "René Ott");
-        // Somebody who types.
+        // Somebody who types after a click elsewhere.
+        user.Click(View());
         EXPECT_EQ(read("sa", 70), "René Ott");
         // The last key and Return may be quick.
         user.Do([] { ReadBarcode("20", 70, {}, 5); });

@@ -37,6 +37,7 @@ TEST_F(ScanJourney, ARangeOfSlidesIsScannedIntoTheChosenFolderAndSaved) {
     std::filesystem::create_directory(HostInHome("slides"));
     Run([&](User& user) {
         CWnd& window = OpenWithAllGroups(user);
+        const std::string bylineOfCaptures = Preferences().GetByline();
         user.Enter(user.Control(window, kByline), "Zoë Åberg");
         // Until it is chosen here, the folder is that of Thumbnails.
         std::filesystem::create_directory(HostInHome("next order"));
@@ -55,6 +56,7 @@ TEST_F(ScanJourney, ARangeOfSlidesIsScannedIntoTheChosenFolderAndSaved) {
         EXPECT_EQ(Preferences().GetFeederFromPosition(), 2);
         EXPECT_EQ(Preferences().GetFeederToPosition(), 3);
         EXPECT_EQ(Preferences().GetQvxDPIResize(), 6);
+        EXPECT_EQ(Preferences().GetByline(), bylineOfCaptures);
         // For the case that the program doesn't end properly.
         EXPECT_THAT(ReadFile(HostInHome(".config/LumiVista/Pref.xml")), HasSubstr("slides"));
         const Names files = ListDisk(HostInHome("slides"));

@@ -143,6 +143,7 @@ TEST_F(OpenedFiles, KeepTextsThatStandInXmpOrTheirOwnTagsOnly) {
     Make("slide.tif", "");
     Run("exiftool -q -overwrite_original -XMP-dc:Description='Küste im März' -XMP-dc:Creator=Jörg "
         "-XMP-dc:Creator=Anna -XMP-dc:Subject=Meer -XMP-dc:Subject=Sand -XMP-photoshop:City=Kiel "
+        "-XMP-iptcExt:ArtworkSourceInventoryNo=U-17 -XMP-xmpRights:UsageTerms='Ask first' "
         "-XMP-tiff:Orientation=8 -n -Copyright='2026 Anna' " +
         HostInHome("slide.tif"));
     Run([&](User& user) {
@@ -156,6 +157,9 @@ TEST_F(OpenedFiles, KeepTextsThatStandInXmpOrTheirOwnTagsOnly) {
                       "Küste im März\nJörg; Anna\nMeer+Sand\nKiel\n2026 Anna\n")
                 << name;
         }
+        EXPECT_EQ(OutputOf("exiftool -s3 -XMP:ArtworkSourceInventoryNo -XMP:UsageTerms -XMP:Subject " +
+                           HostInHome("slide.tif")),
+                  "U-17\nAsk first\nMeer, Sand\n");
     });
 }
 

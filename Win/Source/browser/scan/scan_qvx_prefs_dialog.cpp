@@ -60,8 +60,11 @@ bool CScanQvxPrefsDialog::StoreToPreferences() {
     const auto before = GetValues(*preferences);
     preferences->SetQvxDPIResize(static_cast<std::int16_t>(m_percentage));
     preferences->SetQvxMaxSize(m_maximumSize);
+    const Credits credits = preferences->GetCredits();
     preferences->SetByline(m_byline.String());
     preferences->SetCopyright(m_copyright.String());
+    // For scans, too.
+    if (preferences->GetCredits() != credits) preferences->SetCreditsOfScans(preferences->GetCredits());
     return GetValues(*preferences) != before;
 }
 

@@ -259,8 +259,9 @@ void CScanQvxWindow::LoadTypedFields() {
     m_maximumSize = std::clamp<int>(preferences.GetQvxMaxSize(), 1, kMostMegabytes);
     DlgItemSetInt(this, kPercentage, m_percentage);
     DlgItemSetInt(this, kMaximumSize, m_maximumSize);
-    DlgItemSetStdText(this, kByline, preferences.GetByline());
-    DlgItemSetStdText(this, kCopyright, preferences.GetCopyright());
+    const Credits credits = preferences.GetCreditsOfScans();
+    DlgItemSetStdText(this, kByline, credits.byline);
+    DlgItemSetStdText(this, kCopyright, credits.copyright);
     DlgItemSetStdText(this, kJob, preferences.GetJobName());
 }
 
@@ -392,8 +393,7 @@ void CScanQvxWindow::StoreChoices() {
     DlgItemSetInt(this, kMaximumSize, m_maximumSize);
     preferences.SetQvxDPIResize(static_cast<std::int16_t>(m_percentage));
     preferences.SetQvxMaxSize(m_maximumSize);
-    preferences.SetByline(DlgItemGetStdText(this, kByline));
-    preferences.SetCopyright(DlgItemGetStdText(this, kCopyright));
+    preferences.SetCreditsOfScans({DlgItemGetStdText(this, kByline), DlgItemGetStdText(this, kCopyright)});
     preferences.SetJobName(DlgItemGetStdText(this, kJob));
     StoreFeeder();
 }

@@ -96,6 +96,8 @@ public:
     // The next command is for the picture that the user has just clicked.
     bool IsClickedPictureMeant() const;
     bool IsSelectionMeant() const;
+    // Its letters are commands for somebody there.
+    bool IsUserPicking() const;
     // Wants to go on from what is seen there now.
     bool HasUserJustScrolled() const;
     // Between these two, clicks and keys for thumbnails and Approve are refused, but count afterwards: who

@@ -139,6 +139,12 @@ bool CIconViewer::IsClickedPictureMeant() const {
            GetTickCount64() - m_lastClick.time < kTimeForCommand;
 }
 
+bool CIconViewer::IsUserPicking() const {
+    constexpr std::uint64_t longestLook = 60'000;
+    return CWnd::GetFocus() == this && m_lastClick.time != 0 &&
+           GetTickCount64() - m_lastClick.time < longestLook;
+}
+
 bool CIconViewer::HasUserJustScrolled() const {
     return m_scrolledAt != 0 && GetTickCount64() - m_scrolledAt < kTimeForCommand;
 }

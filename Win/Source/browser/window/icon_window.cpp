@@ -417,6 +417,8 @@ void CIconWindow::OnNameRead(const CString& name) {
     m_nameEdit.SetSel(0, -1);
     m_nameEdit.ReplaceSel(name);
     FinishName();
+    // It looks as if it waited for the next one.
+    if (m_viewer->IsUserPicking() || !ExpectTextFor(m_nameEdit)) m_nameEdit.SetSel(0, 0);
 }
 
 void CIconWindow::EnterName() {

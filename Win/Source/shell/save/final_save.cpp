@@ -138,6 +138,10 @@ bool CopyTextsOfOpenedTiff(CImageData& image, CStream& output) {
     texts.Read(from);
     AddOtherTexts(from, texts);
     if (texts.GetCount() > 0 && texts.Write(to) != 0) return false;
+    constexpr std::uint16_t bytes = 1;
+    const std::string xmp = MakeXmpOfTexts(from);
+    if (!xmp.empty() && !to.AddTagData(kTagXMP, bytes, static_cast<std::uint32_t>(xmp.size()), xmp.data()))
+        return false;
     return CopyExifDirectory(from, to) && to.WriteFromRoot();
 }
 
