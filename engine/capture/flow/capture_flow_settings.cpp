@@ -294,6 +294,10 @@ void CCaptureFlow::StoreChangedSettingsIfPossible() {
                  GetCurrentImageSpec().GetName().c_str());
 }
 
+void CCaptureFlow::StoreLeftSettings() {
+    m_pShown->StoreLeftUnasked();
+}
+
 std::unique_ptr<CImageSetting> CCaptureFlow::MakeShownSetting(CRawImageFile& image) {
     return IsCurrentImage(image.GetFileSpec()) ? m_pShown->MakeShownSetting(image) : nullptr;
 }

@@ -146,6 +146,28 @@ std::vector<CFileSpec> CCaptureFlow::ShownPicture::ListLeftUnasked() const {
     return files;
 }
 
+void CCaptureFlow::ShownPicture::StoreLeftUnasked() {
+    std::erase_if(m_left, [this](const LeftChanges& left) {
+        const auto add = [&left](CRawImageFile& file) {
+            const CImageSetting* const stored = file.GetCurrentSetting();
+            if (!stored) return false;
+            auto setting = std::make_unique<CImageSetting>(*left.settings);
+            CImageDescription description = *stored->GetDescription();
+            description.TakeOver(*setting->GetDescription());
+            *setting->GetDescription() = description;
+            setting->SetName(file.MakeUniqueSettingName(stored->GetName()));
+            file.SetCurrentIndex(file.InsertSetting(std::move(setting)));
+            return true;
+        };
+        // A former look is only for Undo.
+        if (left.isUserAsked || left.successor || !gStreamFactory->FileExists(left.file) ||
+            !HoldsCapture(left.file, left.captureDate) || !m_flow.ChangeStoredSettings(left.file, add))
+            return false;
+        m_flow.RefreshInBrowser(left.file, true);
+        return true;
+    });
+}
+
 void CCaptureFlow::ShownPicture::FollowRename(const CFileSpec& from, const CFileSpec& to) {
     for (LeftChanges& left : m_left)
         if (left.file.IsEqual(from)) left.file = to;

@@ -100,6 +100,7 @@ bool IsTechnical(std::string_view property) {
                                           "photoshop:Urgency"};
     constexpr std::string_view choices[] = {"xmp:Rating", "xmp:Label", "xmp:Nickname", "xmp:Identifier"};
     if (property == "dc:format") return true;
+    if (property.starts_with("exif:GPS")) return false;
     if (property.starts_with("xmp:")) return std::ranges::count(choices, property) == 0;
     const auto isOfSet = [property](std::string_view set) { return property.starts_with(set); };
     return std::ranges::any_of(sets, isOfSet) && std::ranges::count(texts, property) == 0;

@@ -1038,11 +1038,10 @@ bool ExpectTextFor(const CWnd& field) {
     QWidget* const window = QApplication::activeWindow();
     const QWidget* const focus = QApplication::focusWidget();
     const NativeWindow* const native = NativeWindow::Find(field.m_hWnd);
-    // Somebody may have gone to a size just before the reading.
+    // Somebody may have gone to a field just before the reading. One that is in use would have got it.
     constexpr std::uint64_t timeToType = 10'000;
-    const bool isNumberLeft =
-        focus && IsForNumbers(*focus) && GetTickCount64() - s_lastFocusChange > timeToType;
-    const bool isElsewhere = focus && IsTextField(*focus) && !isNumberLeft;
+    const bool isElsewhere =
+        focus && IsTextField(*focus) && GetTickCount64() - s_lastFocusChange < timeToType;
     if (!s_translator || !window || !native || isElsewhere || QApplication::activeModalWidget()) return false;
     s_translator->m_fieldBesideDialog.BeginAfterReading(*window, *native);
     return true;

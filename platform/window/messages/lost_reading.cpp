@@ -86,7 +86,7 @@ static bool IsForReadings(const QWidget& field) {
     return window && wanted && wanted->m_hWnd == window->m_handle;
 }
 
-bool IsForNumbers(const QWidget& field) {
+static bool IsForNumbers(const QWidget& field) {
     const NativeWindow* const window = NativeWindow::FromWidget(&field);
     if (!window) return false;
     const bool takesDigitsOnly = qobject_cast<const QLineEdit*>(&field) && window->m_style & ES_NUMBER;

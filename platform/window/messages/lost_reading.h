@@ -17,7 +17,6 @@ class QKeyEvent;
 
 // Also its inner part.
 bool IsTextField(const QWidget& widget);
-bool IsForNumbers(const QWidget& field);
 
 class LostReading {
 public:

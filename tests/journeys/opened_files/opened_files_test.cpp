@@ -143,7 +143,8 @@ TEST_F(OpenedFiles, KeepTextsThatStandInXmpOrTheirOwnTagsOnly) {
     Make("slide.tif", "");
     Run("exiftool -q -overwrite_original -XMP-dc:Description='Küste im März' -XMP-dc:Creator=Jörg "
         "-XMP-dc:Creator=Anna -XMP-dc:Subject=Meer -XMP-dc:Subject=Sand -XMP-photoshop:City=Kiel "
-        "-XMP-iptcExt:ArtworkSourceInventoryNo=U-17 -XMP-xmpRights:UsageTerms='Ask first' "
+        "-DocumentName='Sheet 3' -XMP-iptcExt:ArtworkSourceInventoryNo=U-17 -XMP-xmpRights:UsageTerms='Ask "
+        "first' "
         "-XMP-tiff:Orientation=8 -n -Copyright='2026 Anna' " +
         HostInHome("slide.tif"));
     Run([&](User& user) {
@@ -157,9 +158,11 @@ TEST_F(OpenedFiles, KeepTextsThatStandInXmpOrTheirOwnTagsOnly) {
                       "Küste im März\nJörg; Anna\nMeer+Sand\nKiel\n2026 Anna\n")
                 << name;
         }
-        EXPECT_EQ(OutputOf("exiftool -s3 -XMP:ArtworkSourceInventoryNo -XMP:UsageTerms -XMP:Subject " +
-                           HostInHome("slide.tif")),
-                  "U-17\nAsk first\nMeer, Sand\n");
+        EXPECT_EQ(
+            OutputOf(
+                "exiftool -s3 -DocumentName -XMP:ArtworkSourceInventoryNo -XMP:UsageTerms -XMP:Subject " +
+                HostInHome("slide.tif")),
+            "Sheet 3\nU-17\nAsk first\nMeer, Sand\n");
     });
 }
 

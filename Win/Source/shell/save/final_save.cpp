@@ -134,6 +134,10 @@ bool CopyTextsOfOpenedTiff(CImageData& image, CStream& output) {
         const std::string text = from.GetString(tag);
         if (!text.empty() && !to.AddStringTag(tag, text)) return false;
     }
+    // Names of the document and its page, and what the desktop of others shows of a file.
+    for (const std::uint16_t tag : {269, 285, 40091, 40092, 40093, 40094, 40095}) {
+        if (!to.CopyTag(from, tag)) return false;
+    }
     CIPTCHandler texts;
     texts.Read(from);
     AddOtherTexts(from, texts);

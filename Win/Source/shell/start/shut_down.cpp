@@ -262,6 +262,7 @@ void CApp::StoreWork() try {
     if (auto* info = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow())) info->CommitFields();
     form->GetControls().outputSize.CommitPendingEdit();
     form->GetCaptureFlow()->StoreChangedSettingsIfPossible();
+    form->GetCaptureFlow()->StoreLeftSettings();
     SaveBrowserState();
     m_pToolWindows->SaveStates();
     SaveSettings();
@@ -288,8 +289,9 @@ void CApp::KeepChoices(const CPreviewWindow& form) {
     const std::optional<UserPress> press = GetLastPress();
     const bool hasPaused = press && GetTickCount64() - press->time > pauseInWork;
     if (!hasPaused || !form.GetCaptureFlow()->IsIdle()) return;
-    if (std::exchange(m_keptPress, press->time) != press->time)
-        form.GetCaptureFlow()->StoreChangedSettingsIfPossible();
+    if (std::exchange(m_keptPress, press->time) == press->time) return;
+    form.GetCaptureFlow()->StoreChangedSettingsIfPossible();
+    form.GetCaptureFlow()->StoreLeftSettings();
 }
 
 bool CApp::IsEndUnwelcome() {
