@@ -724,6 +724,13 @@ bool EventTranslator::WasPressedElsewhere(const QKeyEvent& press, NativeWindow& 
     return false;
 }
 
+// To type there, though a name has been read since. A field that is in use would have got that.
+static bool HasJustGoneToField() {
+    constexpr std::uint64_t timeToType = 10'000;
+    const QWidget* const focus = QApplication::focusWidget();
+    return focus && IsTextField(*focus) && GetTickCount64() - s_lastFocusChange < timeToType;
+}
+
 bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     const bool down = event->type() != QEvent::KeyRelease;
     if (down) HandOverComposed(event->timestamp());
@@ -735,7 +742,8 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     NoteHeldKeys(*event);
     const bool isCommand = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier);
     const bool mayBeText = down && !isCommand && !IsModifier(event->key()) && event->key() != Qt::Key_Escape;
-    const bool mayBeForField = mayBeText || (down && FieldBesideDialog::IsEditing(*event));
+    const bool isElsewhere = m_fieldBesideDialog.AwaitsText() && HasJustGoneToField();
+    const bool mayBeForField = !isElsewhere && (mayBeText || (down && FieldBesideDialog::IsEditing(*event)));
     if (const NativeWindow* field = mayBeForField ? m_fieldBesideDialog.Find(*receiver, *event) : nullptr) {
         const bool isFirstOfText = event->type() == QEvent::KeyPress && m_fieldBesideDialog.BeginText();
         if (isFirstOfText) CWnd::FromHandle(field->m_handle)->SetFocus();
@@ -1036,15 +1044,10 @@ void LetUserTypeAlways(const CWnd& field, bool always) {
 
 bool ExpectTextFor(const CWnd& field) {
     QWidget* const window = QApplication::activeWindow();
-    const QWidget* const focus = QApplication::focusWidget();
     const NativeWindow* const native = NativeWindow::Find(field.m_hWnd);
-    // Somebody may have gone to a field just before the reading. One that is in use would have got it.
-    constexpr std::uint64_t timeToType = 10'000;
-    const bool isElsewhere =
-        focus && IsTextField(*focus) && GetTickCount64() - s_lastFocusChange < timeToType;
-    if (!s_translator || !window || !native || isElsewhere || QApplication::activeModalWidget()) return false;
+    if (!s_translator || !window || !native || QApplication::activeModalWidget()) return false;
     s_translator->m_fieldBesideDialog.BeginAfterReading(*window, *native);
-    return true;
+    return !HasJustGoneToField();
 }
 
 void GiveEarlyKeysTo(const CWnd& window) {

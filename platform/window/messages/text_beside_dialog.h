@@ -20,6 +20,7 @@ public:
     void BeginAfterReading(QWidget& window, const NativeWindow& field);
     // Returns the field of a reading, else null.
     HWND End();
+    bool AwaitsText() const { return m_dialog && m_awaitsText; }
     // True for the first letter after a reading. The field is to get the keyboard by then.
     bool BeginText() { return std::exchange(m_awaitsText, false); }
     // For what a widget of the dialog gets; else null.
