@@ -21,6 +21,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/setups/setup_handler.h"
+#include "platform/base/file_system.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/controls/progress_bar.h"
 
@@ -324,9 +325,13 @@ void CDlgToolBatchScan::OnPreviewEach() {
 
 // Who has added others since has another film in the scanner, as a rule.
 bool CDlgToolBatchScan::ConfirmFilm() {
+    const auto isDone = [](const auto& entry) { return entry->GetState() == BatchState::Done; };
+    // Then all are scanned once more, and another film's pictures would take the place of these.
+    const bool areAllDone = std::ranges::all_of(m_entries, isDone);
     std::vector<CBatchEntry*> waiting;
     for (const auto& entry : m_entries)
-        if (entry->GetState() != BatchState::Done) waiting.push_back(entry.get());
+        if (!isDone(entry) || (areAllDone && FileOrFolderExists(entry->GetPath())))
+            waiting.push_back(entry.get());
     const bool isFormer = std::ranges::any_of(waiting, &CBatchEntry::IsOfFormerSession);
     std::vector<const CBatchEntry*> films(waiting.begin(), waiting.end());
     CBatchEntry shown;

@@ -160,6 +160,10 @@ TEST_F(BatchJourney, AsksBeforeTwoFilmsThatLayAtOnePlaceAreScanned) {
         user.ExpectBox("added with another preview", IDYES);
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
+        // The next film's pictures would take the place of these.
+        Press(user, kCaptureButton);
+        user.ExpectBox("added with another preview", IDNO);
+        Push(user, OpenBatch(user), "Scan");
     });
 }
 
