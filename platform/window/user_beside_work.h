@@ -31,8 +31,9 @@ bool ReturnKeyboard();
 bool ReturnKeyboard(std::uint64_t start);
 
 // After a reading: until the next click or command, the next text is for that field as well. False when
-// somebody may be about to type elsewhere.
-bool ExpectTextFor(const CWnd& field);
+// somebody may be about to type elsewhere. A letter that is a command in the active window stays one, without
+// Shift.
+bool ExpectTextFor(const CWnd& field, char command = 0);
 // A click or a command has ended that.
 void NoteLeftField(HWND field);
 

@@ -1042,11 +1042,11 @@ void LetUserTypeAlways(const CWnd& field, bool always) {
     if (NativeWindow* window = NativeWindow::Find(field.m_hWnd)) window->m_takesInputAlways = always;
 }
 
-bool ExpectTextFor(const CWnd& field) {
+bool ExpectTextFor(const CWnd& field, char command) {
     QWidget* const window = QApplication::activeWindow();
     const NativeWindow* const native = NativeWindow::Find(field.m_hWnd);
     if (!s_translator || !window || !native || QApplication::activeModalWidget()) return false;
-    s_translator->m_fieldBesideDialog.BeginAfterReading(*window, *native);
+    s_translator->m_fieldBesideDialog.BeginAfterReading(*window, *native, command);
     return !HasJustGoneToField();
 }
 

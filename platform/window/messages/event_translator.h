@@ -67,7 +67,7 @@ private:
     bool WasPressedElsewhere(const QKeyEvent& press, NativeWindow& window);
     void GiveTextTo(const NativeWindow& field, QKeyEvent& press);
     void LeaveFieldOfReading(const NativeWindow* clicked);
-    friend bool ExpectTextFor(const CWnd& field);
+    friend bool ExpectTextFor(const CWnd& field, char command);
     bool TextEvent(QWidget* receiver, QInputMethodEvent* event);
     void AddComposedToReading(std::uint64_t latest);
     // Whether that is the end of one which no field has got.

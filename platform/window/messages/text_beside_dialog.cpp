@@ -25,7 +25,8 @@ void FieldBesideDialog::Begin(QWidget& dialog, const NativeWindow& field) {
     m_isAfterReading = m_awaitsText = false;
 }
 
-void FieldBesideDialog::BeginAfterReading(QWidget& window, const NativeWindow& field) {
+void FieldBesideDialog::BeginAfterReading(QWidget& window, const NativeWindow& field, char command) {
+    m_command = command;
     m_dialog = &window;
     m_field = field.m_handle;
     m_isAfterReading = m_awaitsText = true;
@@ -46,8 +47,11 @@ NativeWindow* FieldBesideDialog::Find(const QWidget& receiver, const QKeyEvent& 
     constexpr int keys[] = {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Backspace, Qt::Key_Delete,
                             Qt::Key_Left,   Qt::Key_Right, Qt::Key_Home,      Qt::Key_End};
     const bool isText = !press.text().isEmpty() && press.text()[0].isPrint();
-    if (m_awaitsText && !(isText && !press.text()[0].isSpace()) && FindAccent(press.key()).isNull())
-        return nullptr;
+    // Many press these alone, to enlarge what is shown.
+    const bool beginsText =
+        isText && !press.text()[0].isSpace() && press.key() != Qt::Key_Plus && press.key() != Qt::Key_Minus;
+    const bool isCommand = press.key() == m_command && !(press.modifiers() & Qt::ShiftModifier);
+    if (m_awaitsText && (isCommand || !beginsText) && FindAccent(press.key()).isNull()) return nullptr;
     const bool isForField = isText || IsEditing(press) || std::ranges::count(keys, press.key()) > 0 ||
                             !FindAccent(press.key()).isNull();
     return isForField ? Find(receiver) : nullptr;

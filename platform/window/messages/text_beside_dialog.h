@@ -17,7 +17,8 @@ class FieldBesideDialog {
 public:
     void Begin(QWidget& dialog, const NativeWindow& field);
     // It has got a reading while that window had the keyboard. The next text may be typed.
-    void BeginAfterReading(QWidget& window, const NativeWindow& field);
+    // That letter alone is a command there; 0 for none.
+    void BeginAfterReading(QWidget& window, const NativeWindow& field, char command);
     // Returns the field of a reading, else null.
     HWND End();
     bool AwaitsText() const { return m_dialog && m_awaitsText; }
@@ -36,6 +37,7 @@ private:
     bool m_isAfterReading = false;
     // Until then Return and others mean what the window does with them.
     bool m_awaitsText = false;
+    char m_command = 0;
 };
 
 // Qt's own questions are answered by a letter. A text that begins with one is no answer: it counts when no

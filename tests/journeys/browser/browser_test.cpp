@@ -952,6 +952,17 @@ TEST_F(ClassPhotos, ANameIsTypedAfterOneThatWasRead) {
         user.Click(View());
         readAndType("Kim Lutz", "Mia Neu");
         EXPECT_EQ(name.GetWindowText(), "Mia Neu");
+        user.Click(View());
+        readAndType("Kim Lutz", "+");
+        EXPECT_EQ(name.GetWindowText(), "Kim Lutz");
+        // The new picture is selected, and is approved by that letter.
+        user.Do([] { Browser().SetForegroundWindow(); });
+        user.Do([] { Browser().GetIconViewer()->SetFocus(); });
+        user.Do([] { ReadBarcode("Kim Lutz", 1); });
+        user.WaitUntil([end = GetTickCount64() + 900] { return GetTickCount64() > end; });
+        user.Press('A');
+        EXPECT_EQ(name.GetWindowText(), "Kim Lutz");
+        EXPECT_TRUE(CRawImageFile(Flow().GetCurrentImageSpec()).IsApproved());
         // Who has just gone to a size types that.
         user.Click(user.Control(Form(), FormItem::kWidth));
         user.Press('A', User::kControl);

@@ -417,8 +417,10 @@ void CIconWindow::OnNameRead(const CString& name) {
     m_nameEdit.SetSel(0, -1);
     m_nameEdit.ReplaceSel(name);
     FinishName();
+    // Here it approves pictures.
+    const char command = GetActiveWindow() == this ? 'A' : 0;
     // It looks as if it waited for the next one.
-    if (m_viewer->IsUserPicking() || !ExpectTextFor(m_nameEdit)) m_nameEdit.SetSel(0, 0);
+    if (m_viewer->IsUserPicking() || !ExpectTextFor(m_nameEdit, command)) m_nameEdit.SetSel(0, 0);
 }
 
 void CIconWindow::EnterName() {
