@@ -223,13 +223,28 @@ CString CDlgToolBatchScan::ProposePath() const {
     return FormatText("%s%0*lld.tif", {stem, digits.GetLength(), number + 1});
 }
 
+// One whose file another frame waits for would not be scanned.
+bool CDlgToolBatchScan::AskForOwnPath(CBatchEntry& entry) {
+    const CString former = entry.GetPath();
+    const auto waitsForSameFile = [&](const auto& other) {
+        return other.get() != &entry && other->GetState() != BatchState::Done &&
+               other->GetPath().CompareNoCase(entry.GetPath()) == 0;
+    };
+    while (entry.AskForPath(this)) {
+        if (std::ranges::none_of(m_entries, waitsForSameFile)) return true;
+        ShowErrorMessage(GetLocalizedString("Another frame has this file", 62008));
+    }
+    if (entry.GetPath() != former) entry.SetPath(former);
+    return false;
+}
+
 void CDlgToolBatchScan::OnAdd() {
     if (CBusyLock::IsBusy() || !GetPreviewWindow()->HasScannerOfPreview()) return;
     OnPositionEntered();
     auto entry = std::make_unique<CBatchEntry>();
     TakeCurrentSettings(*entry, GetImageDescription()->GetFeederPosition());
     entry->SetPath(ProposePath());
-    if (!entry->AskForPath(this)) return;
+    if (!AskForOwnPath(*entry)) return;
 
     m_entries.push_back(std::move(entry));
     m_isPreset = false;
@@ -272,7 +287,7 @@ void CDlgToolBatchScan::OnUpdateEntry() {
 }
 
 void CDlgToolBatchScan::OnChangeFile() {
-    if (CBatchEntry* entry = GetEntryToChange(); entry && entry->AskForPath(this)) {
+    if (CBatchEntry* entry = GetEntryToChange(); entry && AskForOwnPath(*entry)) {
         entry->SetState(BatchState::Waiting);
         m_isPreset = false;
     }

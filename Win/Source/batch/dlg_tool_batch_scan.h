@@ -42,6 +42,7 @@ private:
     CBatchEntry* GetEntryToChange() const;
     void TakeCurrentSettings(CBatchEntry& entry, std::int16_t place) const;
     CString ProposePath() const;
+    bool AskForOwnPath(CBatchEntry& entry);
 
     void OnAdd();
     void OnShow();

@@ -308,23 +308,27 @@ TEST_F(BatchJourney, OneFramesScanNeverReplacesAnothersUnasked) {
     Run([&](User& user) {
         Add(user, "same.tif");
         user.Select(user.Control(Form(), kResolutionCombo), "400");
-        Add(user, "same.tif");
-        Scan(user);
-        EXPECT_THAT(States(user), ElementsAre("Done", "Another frame has this file"));
-        Push(user, OpenBatch(user), "Scan");
-        Dismiss(user, "Replace", "Cancel");
-        user.WaitUntilIdle();
-
-        ClickRow(user, OpenBatch(user), Column(user, OpenBatch(user), 0).front());
-        Push(user, OpenBatch(user), "Remove");
-        ClickRow(user, OpenBatch(user), Column(user, OpenBatch(user), 0).front());
+        user.ExpectFileDialog({InHome("SAME.tif")});
+        user.ExpectBox("Another frame has this file");
         user.ExpectFileDialog({InHome("own.tif")});
-        Push(user, OpenBatch(user), "File...");
-        user.Select(user.Control(Form(), kResolutionCombo), "200");
-        Push(user, OpenBatch(user), "Update");
+        Push(user, OpenBatch(user), "Add...");
         Scan(user);
+        EXPECT_THAT(States(user), Each("Done"));
         EXPECT_NEAR(Read("same.tif").resolution, 300, 0.01);
-        EXPECT_NEAR(Read("own.tif").resolution, 200, 0.01);
+        EXPECT_NEAR(Read("own.tif").resolution, 400, 0.01);
+
+        // The other one is done and doesn't need its file any more, until both are scanned again.
+        ClickRow(user, OpenBatch(user), "own.tif");
+        user.ExpectFileDialog({InHome("same.tif")});
+        Push(user, OpenBatch(user), "File...");
+        Scan(user);
+        EXPECT_THAT(States(user), Each("Done"));
+        Push(user, OpenBatch(user), "Scan");
+        Dismiss(user, "Replace", "Replace all");
+        WaitForPicture(user);
+        EXPECT_THAT(States(user), ElementsAre("Done", "Another frame has this file"));
+        EXPECT_NEAR(Read("same.tif").resolution, 300, 0.01);
+        user.ExpectBox("discard the list?", IDYES);
     });
 }
 
