@@ -115,7 +115,8 @@ TEST_F(OpenedFiles, KeepTheirTextsWhenSavedOverThemselvesTurnedAndAsJpeg) {
         "-iptc:Caption-Abstract='Küste im März' -iptc:By-line=Jörg -iptc:Keywords=Meer -iptc:Keywords=Sand "
         "-iptc:City=Kiel -ImageDescription=Strand -Artist=Anna -Copyright='2026 Anna' "
         "-Model='Field 45' -DateTimeOriginal='2025:03:02 17:04:05' -ExposureTime=1/125 -ISO=64 "
-        "-ExifImageWidth=120 " +
+        "-ExifImageWidth=120 -GPSLatitude=54.32 -GPSLatitudeRef=N -GPSLongitude=10.125 -GPSLongitudeRef=E "
+        "-GPSMapDatum=WGS-84 " +
         HostInHome("slide.tif"));
     const std::string list =
         "exiftool -s3 -sep + -charset iptc=utf8 -iptc:Caption-Abstract -iptc:By-line "
@@ -130,9 +131,10 @@ TEST_F(OpenedFiles, KeepTheirTextsWhenSavedOverThemselvesTurnedAndAsJpeg) {
         EXPECT_EQ(
             OutputOf(list + "-IFD0:ImageDescription -IFD0:Artist -IFD0:Copyright " + HostInHome("slide.tif")),
             caption + "Strand\nAnna\n2026 Anna\n");
-        EXPECT_EQ(OutputOf("exiftool -s3 -Model -DateTimeOriginal -ExposureTime -ISO -ExifImageWidth " +
+        EXPECT_EQ(OutputOf("exiftool -s3 -Model -DateTimeOriginal -ExposureTime -ISO -ExifImageWidth "
+                           "-c %.4f -GPSPosition -GPSMapDatum " +
                            HostInHome("slide.tif")),
-                  "Field 45\n2025:03:02 17:04:05\n1/125\n64\n");
+                  "Field 45\n2025:03:02 17:04:05\n1/125\n64\n54.3200 N, 10.1250 E\nWGS-84\n");
         EXPECT_EQ(OutputOf("identify -format '%wx%h' " + HostInHome("slide.tif")), "80x120");
         SaveAs(user, "web.jpg");
         EXPECT_EQ(OutputOf(list + HostInHome("web.jpg")), caption);

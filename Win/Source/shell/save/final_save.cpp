@@ -36,6 +36,7 @@
 #include "engine/rawfiles/tiff/image_file_directory.h"
 #include "engine/rawfiles/tiff/iptc_handler.h"
 #include "engine/rawfiles/tiff/other_texts.h"
+#include "engine/rawfiles/tiff/place_directory.h"
 #include "engine/rawfiles/tiff/tag.h"
 #include "platform/base/file_system.h"
 #include "platform/base/known_folders.h"
@@ -119,7 +120,7 @@ bool CopyExifDirectory(const CImageFileDirectory& from, CImageFileDirectory& to)
     return exif.Write();
 }
 
-// What somebody has written about the picture of an opened TIFF file, and how it was taken. Of XMP data the
+// What somebody has written about the picture of an opened TIFF file, and how and where it was taken. Of XMP data the
 // texts alone: the rest tells how the former picture is to be turned and corrected. False when the new file
 // has no room.
 bool CopyTextsOfOpenedTiff(CImageData& image, CStream& output) {
@@ -146,7 +147,7 @@ bool CopyTextsOfOpenedTiff(CImageData& image, CStream& output) {
     const std::string xmp = MakeXmpOfTexts(from);
     if (!xmp.empty() && !to.AddTagData(kTagXMP, bytes, static_cast<std::uint32_t>(xmp.size()), xmp.data()))
         return false;
-    return CopyExifDirectory(from, to) && to.WriteFromRoot();
+    return CopyExifDirectory(from, to) && CopyPlaceDirectory(from, to) && to.WriteFromRoot();
 }
 
 // A link may lead to it.
