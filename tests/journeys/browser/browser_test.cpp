@@ -13,6 +13,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
+#include "Win/Source/browser/window/name_hold.h"
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
@@ -969,6 +970,37 @@ TEST_F(ClassPhotos, ANameIsTypedAfterOneThatWasRead) {
         readAndType("Emil", "9.5");
         EXPECT_EQ(name.GetWindowText(), "Emil");
         EXPECT_EQ(Form().GetDlgItemText(FormItem::kWidth), "9.50");
+    });
+}
+
+TEST_F(ClassPhotos, ANameThatIsReadDuringLongWorkIsForWhatIsTakenAfterIt) {
+    PhotographClass([&](User& user) {
+        const CWnd& name = SelectName(user, "Anna");
+        user.Press(VK_RETURN);
+        Press(user, kCaptureButton);
+        std::optional<CNameHold> work;
+        user.Do([&] { work.emplace(); });
+        user.Do([] { Browser().GetIconViewer()->SetFocus(); });
+        user.Do([] { ReadBarcode("Rosa", 1); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(name.GetWindowText(), "Anna");
+        // Nobody has asked the back meanwhile, so it may be either one.
+        user.ExpectBox("Please check the name");
+        user.Do([&] {
+            m_back->PressShutter();
+            work.reset();
+        });
+        user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
+        EXPECT_EQ(name.GetWindowText(), "Rosa");
+        Press(user, kCaptureButton);
+        EXPECT_THAT(Listed(), testing::UnorderedElementsAre("Anna 001", "Anna 002", "Rosa 001"));
+        // Import has other names for what it loads.
+        user.Do([&] { work.emplace(true); });
+        user.Do([] { Browser().GetIconViewer()->SetFocus(); });
+        user.Do([] { ReadBarcode("Emil", 1); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(name.GetWindowText(), "Emil");
+        user.Do([&] { work.reset(); });
     });
 }
 

@@ -22,6 +22,8 @@ public:
     bool Continue();
     // When the last one ended that the user has seen. Nothing that was typed until then had its effect.
     static std::uint64_t GetEndOfLastSeen() { return s_endOfLastSeen; }
+    // Other work has kept what was typed from its effect until now.
+    static void NoteEndOfWork() { s_endOfLastSeen = GetTickCount64(); }
 
 private:
     bool IsStopRequested(std::uint64_t elapsed);

@@ -79,7 +79,7 @@ bool CThumbnailHandlerPC::Transfer(const TransferOptions& options, CWnd* parent)
     try {
         const CWaitCursor wait;
         CProgressPC progress(-1, ForwardBatchScanPosition, parent);
-        const CNameHold name;
+        const CNameHold name(true);
         transferred = TransferFromImageBank(options, progress);
         progress.End();
     } catch (...) {

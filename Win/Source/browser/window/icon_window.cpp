@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/device_wait.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
@@ -401,7 +402,11 @@ void CIconWindow::HoldName() {
 }
 
 void CIconWindow::ReleaseName() {
-    if (--m_nameHolds == 0 && m_nameEdit.m_hWnd) LetUserTypeAlways(m_nameEdit);
+    if (--m_nameHolds > 0 || !m_nameEdit.m_hWnd) return;
+    LetUserTypeAlways(m_nameEdit);
+    if (!m_nameReadMeanwhile) return;
+    CDeviceWait::NoteEndOfWork();
+    m_nameEdit.OnLostReading(*std::exchange(m_nameReadMeanwhile, std::nullopt));
 }
 
 void CIconWindow::OnNameEntered() {
@@ -413,7 +418,12 @@ void CIconWindow::OnNameTyped() {
 }
 
 void CIconWindow::OnNameRead(const CString& name) {
-    if (m_nameHolds > 0) return;
+    if (m_nameHolds > m_runsBesideReadings) {
+        m_nameReadMeanwhile = name;
+        return;
+    }
+    // Nobody asks the back right now whether a shot was taken before.
+    if (m_nameHolds > 0) CDeviceWait::NoteEndOfWork();
     m_nameEdit.SetSel(0, -1);
     m_nameEdit.ReplaceSel(name);
     FinishName();

@@ -101,6 +101,8 @@ public:
     // within each other.
     void HoldName();
     void ReleaseName();
+    // Of a run that takes no names from here: what a barcode reader reads is whole, and counts at once.
+    void LetNameBeRead(bool isLet) { m_runsBesideReadings += isLet ? 1 : -1; }
     void ApplySortMode();
     void ShowCropFrames();
     // Into the preferences.
@@ -223,6 +225,8 @@ private:
     CThemeComboBox m_sizeCombo;
     CEditIconWindow m_nameEdit;
     int m_nameHolds = 0;
+    int m_runsBesideReadings = 0;
+    std::optional<CString> m_nameReadMeanwhile;
     CEditIconWindow m_searchEdit;
     CPPToolTip m_editTip;
     CPPIconViewerToolTip m_iconTip;

@@ -7,15 +7,22 @@
 
 class CNameHold {
 public:
-    CNameHold() : m_window(GetApp()->GetBrowserWindow()) {
-        if (m_window) m_window->HoldName();
+    // A run that has names of its own leaves those that are read to the photographer.
+    explicit CNameHold(bool isLetBeRead = false)
+        : m_window(GetApp()->GetBrowserWindow()), m_isLetBeRead(isLetBeRead) {
+        if (!m_window) return;
+        m_window->HoldName();
+        if (m_isLetBeRead) m_window->LetNameBeRead(true);
     }
     ~CNameHold() {
-        if (m_window) m_window->ReleaseName();
+        if (!m_window) return;
+        if (m_isLetBeRead) m_window->LetNameBeRead(false);
+        m_window->ReleaseName();
     }
     CNameHold(const CNameHold&) = delete;
     CNameHold& operator=(const CNameHold&) = delete;
 
 private:
     CIconWindow* const m_window;
+    const bool m_isLetBeRead;
 };
