@@ -8,6 +8,7 @@
 #include <csignal>
 #include <map>
 #include <random>
+#include <sstream>
 
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/browser/new_file_names.h"
@@ -441,6 +442,8 @@ private:
         // Another picture has its name now.
         bool isReplaced = false;
     } m_shown;
+    // While it is still shown.
+    fs::path m_lastOfRun;
     bool m_mayChangePicture = false;
     // Each run of the batch writes them anew.
     std::set<fs::path> m_batchFiles;
@@ -579,6 +582,10 @@ void RandomArchivist::Check(const Deed& deed) {
         m_looks[path] = path == GetShownFile() ? GetLookInUse() : contents.look;
     }
     FollowShownPicture(deed);
+    if (deed.act == &RandomArchivist::ArchiveFilm)
+        m_lastOfRun = m_shown.file;
+    else if (m_lastOfRun != m_shown.file)
+        m_lastOfRun.clear();
     for (const auto& [path, contents] : files)
         if (m_files.contains(path)) CompareFile(deed, path, contents);
     m_files = std::move(files);
@@ -621,12 +628,25 @@ void RandomArchivist::CompareFile(const Deed& deed, const fs::path& path, const 
         << "Broken: older settings of " << path;
 }
 
+// Beside the last scan of a run they are for the next film.
+static bool AreOfOutput(const std::string& differences) {
+    std::istringstream lines(differences);
+    std::string line;
+    std::getline(lines, line);
+    while (std::getline(lines, line)) {
+        const std::string key = line.substr(0, line.find(": "));
+        if (key.find("Mode") == key.npos && key.find("Zoom") == key.npos && key.find("Resolution") == key.npos)
+            return false;
+    }
+    return true;
+}
+
 // The next start compares with them.
 void RandomArchivist::NoteLooks() const {
     std::ofstream notes(HostInHome(kNotes), std::ios::binary);
     for (const auto& [path, look] : m_looks)
         if (m_files.contains(path)) notes << path.string() << '\0' << look << '\0';
-    std::ofstream(HostInHome(kLastShown)) << m_shown.file.string();
+    std::ofstream(HostInHome(kLastShown)) << m_shown.file.string() << '\n' << m_lastOfRun.string();
 }
 
 void RandomArchivist::ReadNotes() {
@@ -664,13 +684,17 @@ void RandomArchivist::Work(User& user, int start) {
 
     ReadNotes();
     m_files = ReadFiles();
-    std::string lastShown;
-    std::getline(std::ifstream(HostInHome(kLastShown)), lastShown);
+    std::string lastShown, lastOfRun;
+    std::ifstream shown(HostInHome(kLastShown));
+    std::getline(std::getline(shown, lastShown), lastOfRun);
     for (const auto& [path, contents] : m_files) {
         if (path.extension() != ".qvx") continue;
         const auto [left, isNew] = m_looks.emplace(path, contents.look);
         // A setup that was chosen for the next film alone.
-        const bool isForNextFilm = path == lastShown && contents.otherLooks.contains(left->second);
+        const bool isForNextFilm =
+            path == lastShown &&
+            (contents.otherLooks.contains(left->second) ||
+             (path == lastOfRun && AreOfOutput(CompareLooks(contents.look, left->second))));
         EXPECT_EQ(isForNextFilm ? "" : CompareLooks(contents.look, left->second), "")
             << "Broken: settings after the end of " << path;
         if (isForNextFilm) left->second = contents.look;
