@@ -2,8 +2,10 @@
 
 #include <QComboBox>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QStyle>
 #include <QTreeWidgetItem>
+#include <algorithm>
 
 #include "platform/window/drawing/dc.h"
 #include "platform/window/drawing/drawing_surface.h"
@@ -91,11 +93,23 @@ void PaintLabel(QPainter& painter, const QWidget& widget, const QRect& place, in
                                  widget.isEnabled(), shown, colour);
 }
 
-void SelectWholeText(CWnd& control) {
+static QLineEdit* FindLineEdit(const CWnd& control) {
     QWidget* widget = NativeWindow::WidgetOf(&control);
-    auto* edit = qobject_cast<QLineEdit*>(widget);
-    if (auto* comboBox = qobject_cast<QComboBox*>(widget)) edit = comboBox->lineEdit();
-    if (edit) edit->selectAll();
+    const auto* comboBox = qobject_cast<QComboBox*>(widget);
+    return comboBox ? comboBox->lineEdit() : qobject_cast<QLineEdit*>(widget);
+}
+
+void SelectWholeText(CWnd& control) {
+    if (QLineEdit* edit = FindLineEdit(control)) edit->selectAll();
+}
+
+void PutCaret(CWnd& control, int position) {
+    if (QLineEdit* edit = FindLineEdit(control)) edit->setCursorPosition(position);
+    auto* const lines = qobject_cast<QPlainTextEdit*>(NativeWindow::WidgetOf(&control));
+    if (!lines) return;
+    QTextCursor caret = lines->textCursor();
+    caret.setPosition(std::min(position, static_cast<int>(lines->toPlainText().size())));
+    lines->setTextCursor(caret);
 }
 
 void SetCellText(QTreeWidgetItem& item, int column, const char* text) {

@@ -41,6 +41,7 @@ std::vector<CWnd*> GetControlGroup(CWnd& control);
 
 // Selects all text of an edit or a field to type into, as when the keyboard comes to it.
 void SelectWholeText(CWnd& control);
+void PutCaret(CWnd& control, int position);
 
 // Paints a text with its mnemonic underlined, greyed when the widget is disabled. May change the painter's
 // font.

@@ -724,11 +724,12 @@ bool EventTranslator::WasPressedElsewhere(const QKeyEvent& press, NativeWindow& 
     return false;
 }
 
-// To type there, though a name has been read since. A field that is in use would have got that.
-static bool HasJustGoneToField() {
+// To type there, or goes on doing so, though a name has been read since.
+static bool HasJustGoneToField(const LostReading& reading) {
     constexpr std::uint64_t timeToType = 10'000;
     const QWidget* const focus = QApplication::focusWidget();
-    return focus && IsTextField(*focus) && GetTickCount64() - s_lastFocusChange < timeToType;
+    return focus && IsTextField(*focus) &&
+           (GetTickCount64() - s_lastFocusChange < timeToType || reading.IsTypedInto(*focus));
 }
 
 bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
@@ -742,7 +743,7 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     NoteHeldKeys(*event);
     const bool isCommand = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier);
     const bool mayBeText = down && !isCommand && !IsModifier(event->key()) && event->key() != Qt::Key_Escape;
-    const bool isElsewhere = m_fieldBesideDialog.AwaitsText() && HasJustGoneToField();
+    const bool isElsewhere = m_fieldBesideDialog.AwaitsText() && HasJustGoneToField(m_reading);
     const bool mayBeForField = !isElsewhere && (mayBeText || (down && FieldBesideDialog::IsEditing(*event)));
     if (const NativeWindow* field = mayBeForField ? m_fieldBesideDialog.Find(*receiver, *event) : nullptr) {
         const bool isFirstOfText = event->type() == QEvent::KeyPress && m_fieldBesideDialog.BeginText();
@@ -879,10 +880,12 @@ void EventTranslator::TakeBackReading() {
     if (m_formerTexts.size() > mostWaiting) m_formerTexts.pop_front();
     if (const NativeWindow* window = field ? NativeWindow::FromWidget(field) : nullptr) {
         const LPARAM text = ToParameter(former.String().c_str());
-        HandOver({{window->m_handle, WM_TAKEBACKTEXT, 0, text, GetTickCount(), {}}, nullptr, nullptr});
+        const WPARAM caret = m_reading.GetFormerCaret() + 1;
+        HandOver({{window->m_handle, WM_TAKEBACKTEXT, caret, text, GetTickCount(), {}}, nullptr, nullptr});
     } else if (auto* edit = qobject_cast<QLineEdit*>(field)) {
         edit->setText(ToQString(former.String()));
-        edit->selectAll();
+        m_reading.GetFormerCaret() < 0 ? edit->selectAll()
+                                       : edit->setCursorPosition(m_reading.GetFormerCaret());
         if (edit->completer()) edit->completer()->popup()->hide();
     }
     m_reading.RestoreList();
@@ -1047,7 +1050,7 @@ bool ExpectTextFor(const CWnd& field, char command) {
     const NativeWindow* const native = NativeWindow::Find(field.m_hWnd);
     if (!s_translator || !window || !native || QApplication::activeModalWidget()) return false;
     s_translator->m_fieldBesideDialog.BeginAfterReading(*window, *native, command);
-    return !HasJustGoneToField();
+    return !HasJustGoneToField(s_translator->m_reading);
 }
 
 void GiveEarlyKeysTo(const CWnd& window) {

@@ -3,9 +3,11 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <algorithm>
 #include <utility>
 
+#include "common/clock.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
 #include "platform/window/user_beside_work.h"
@@ -27,17 +29,19 @@ void LostReading::Add(const QKeyEvent& press) {
     m_lastPause = goesOn ? pause : 0;
     const bool isEnd = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
     const bool isText = !press.text().isEmpty() && press.text()[0].isPrint();
-    // By hand, or with a key that leads to a field or changes its text.
-    constexpr int uses[] = {Qt::Key_Tab,  Qt::Key_Backtab, Qt::Key_Backspace, Qt::Key_Delete,
-                            Qt::Key_Left, Qt::Key_Right,   Qt::Key_Home,      Qt::Key_End};
-    const bool isUse = (!goesOn && !m_text.isEmpty()) || std::ranges::count(uses, press.key()) > 0;
+    // Leads to a field.
+    const bool isUse = press.key() == Qt::Key_Tab || press.key() == Qt::Key_Backtab;
+    constexpr int changes[] = {Qt::Key_Backspace, Qt::Key_Delete, Qt::Key_Left,
+                               Qt::Key_Right,     Qt::Key_Home,   Qt::Key_End};
+    const bool isTyping = (!goesOn && !m_text.isEmpty()) || std::ranges::count(changes, press.key()) > 0;
     const bool isCommand = press.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
     // Somebody else's, while the reader sends its text.
-    if (goesOn && !m_text.isEmpty() && (isUse || isCommand)) {
+    if (goesOn && !m_text.isEmpty() && (isUse || isTyping || isCommand)) {
         m_hasMoved = true;
         return;
     }
     if (isUse && QApplication::focusWidget()) NoteUse(*QApplication::focusWidget());
+    if (isTyping) NoteTyping(pause);
     if (!goesOn || isEnd || isCommand) {
         m_text.clear();
         m_accented.Clear();
@@ -50,11 +54,24 @@ void LostReading::AddComposed(const QString& text, quint64 time) {
     // The dead key, and maybe Shift, are between the letters.
     constexpr quint64 mostKeys = 3;
     if (text.isEmpty() || time == 0) return;
+    const quint64 pause = time - m_time;
     if (!GoesOn(time, mostKeys * kLongestPause)) {
-        if (!m_text.isEmpty() && QApplication::focusWidget()) NoteUse(*QApplication::focusWidget());
-        m_text.clear();
+        if (!m_text.isEmpty()) NoteTyping(pause);
     }
     AddText(text);
+}
+
+// The last letter came so long before.
+void LostReading::NoteTyping(quint64 pause) {
+    m_text.clear();
+    m_hasMoved = false;
+    m_typedField = QApplication::focusWidget();
+    m_typingTime = GetTickCount64() - pause;
+}
+
+bool LostReading::IsTypedInto(const QWidget& field) const {
+    constexpr std::uint64_t timeToGoOn = 10'000;
+    return m_typedField == &field && GetTickCount64() - m_typingTime < timeToGoOn;
 }
 
 bool LostReading::GoesOn(quint64 time, quint64 longestPause) {
@@ -105,6 +122,28 @@ static QWidget* FindTypedWidget() {
     return popup ? popup->focusProxy() : QApplication::focusWidget();
 }
 
+// Negative where a text would take the place of the selected one.
+static int FindCaret(const QWidget& field) {
+    if (const auto* line = qobject_cast<const QLineEdit*>(&field))
+        return line->hasSelectedText() ? -1 : line->cursorPosition();
+    const auto* const lines = qobject_cast<const QPlainTextEdit*>(&field);
+    return !lines || lines->textCursor().hasSelection() ? -1 : lines->textCursor().position();
+}
+
+static bool IsBehindWord(const QWidget& field, int caret) {
+    const auto* const line = qobject_cast<const QLineEdit*>(&field);
+    const auto* const lines = qobject_cast<const QPlainTextEdit*>(&field);
+    const QString text = line ? line->text() : lines ? lines->toPlainText() : QString();
+    return caret > 0 && caret <= text.size() && text[caret - 1].isLetterOrNumber();
+}
+
+// Somebody else's, whoever has clicked there.
+bool LostReading::JoinsTypedText(const QWidget& field) const {
+    constexpr std::uint64_t timeToTakeReader = 1500;
+    return m_formerCaret >= 0 &&
+           (IsBehindWord(field, m_formerCaret) || GetTickCount64() - m_typingTime < timeToTakeReader);
+}
+
 // In a dialog for files.
 static QLineEdit* FindNameBeside(const QWidget* list) {
     return list ? list->window()->findChild<QLineEdit*>(QStringLiteral("fileNameEdit")) : nullptr;
@@ -121,7 +160,8 @@ void LostReading::Begin() {
         focus && !m_uses.empty() && m_uses.back().isInField && m_uses.back().window == focus->window();
     const bool isInOther = isInField && !IsForReadings(*focus);
     m_isInNumbers = isInOther && IsForNumbers(*focus);
-    m_isLost = !isInField || m_isInNumbers || (isInOther && !isUsed);
+    m_formerCaret = isInOther && m_typedField == focus ? FindCaret(*focus) : -1;
+    m_isLost = !isInField || m_isInNumbers || (isInOther && (!isUsed || JoinsTypedText(*focus)));
     m_isInItsField = isInField && !isInOther;
     m_otherField = isInOther && m_isLost ? focus : nullptr;
     m_formerText = m_otherField || m_isInItsField ? GetTextOf(*focus) : CString();
@@ -151,6 +191,7 @@ void LostReading::NoteUse(const QWidget& widget, quint64 time) {
     m_hasMoved = time != 0 && time - m_time <= kLongestPause;
     // What comes next is no more of the last text.
     if (!m_hasMoved) m_text.clear();
+    m_typedField.clear();
     if (widget.window()->windowType() == Qt::Popup) return;
     const bool isAgain = !m_uses.empty() && m_uses.back().window == widget.window();
     const bool wasInField = isAgain && m_uses.back().isInField;

@@ -1,6 +1,7 @@
 // A barcode reader types a text and ends it with Return, wherever the keyboard is. This notices one that is
-// for no other field than the one for readings: those for words only mean one once somebody has clicked or
-// typed in their window. The translator tells it of each key and click that come from the desktop.
+// for no other field than the one for readings: those for words only mean one once somebody has clicked in
+// their window, and never behind a word that was typed there. The translator tells it of each key and click
+// that come from the desktop.
 #pragma once
 
 #include <QAbstractItemView>
@@ -8,6 +9,7 @@
 #include <QPointer>
 #include <QString>
 #include <QWidget>
+#include <cstdint>
 #include <vector>
 
 #include "platform/window/messages/accented_text.h"
@@ -44,6 +46,10 @@ public:
     void RestoreList() const;
     // What stood in the field before.
     const CString& GetFormerText() const { return m_formerText; }
+    // Where somebody was typing it; negative when all of it is to be selected.
+    int GetFormerCaret() const { return m_formerCaret; }
+    // Somebody may go on typing there.
+    bool IsTypedInto(const QWidget& field) const;
 
 private:
     bool GoesOn(quint64 time, quint64 longestPause);
@@ -51,6 +57,8 @@ private:
     void Begin();
     // Somebody has clicked meanwhile.
     void GoOnElsewhere();
+    void NoteTyping(quint64 pause);
+    bool JoinsTypedText(const QWidget& field) const;
     QString m_text;
     bool m_isLost = false;
     // The keyboard may be elsewhere since the last letter.
@@ -67,7 +75,11 @@ private:
     QPointer<QAbstractItemView> m_list;
     QPersistentModelIndex m_formerRow;
     CString m_formerText;
-    // That somebody has clicked or typed in, the last one at the end.
+    int m_formerCaret = -1;
+    // By hand, since the last click.
+    QPointer<QWidget> m_typedField;
+    std::uint64_t m_typingTime = 0;
+    // That somebody has clicked in, or reached with Tab, the last one at the end.
     struct Use {
         QPointer<QWidget> window;
         // Also in a field for texts. Whoever looks for a folder doesn't mean the field that has the keyboard.

@@ -136,7 +136,9 @@ LRESULT NativeWindow::Procedure(UINT message, WPARAM wParam, LPARAM lParam) {
             return 1;
         case WM_TAKEBACKTEXT:
             SetText(FromParameter<const char>(lParam));
-            SelectWholeText(*CWnd::FromHandle(m_handle));
+            // Behind a text that somebody is typing.
+            wParam == 0 ? SelectWholeText(*CWnd::FromHandle(m_handle))
+                        : PutCaret(*CWnd::FromHandle(m_handle), static_cast<int>(wParam) - 1);
             return 1;
         case WM_GETTEXTLENGTH:
             return GetText().GetLength();

@@ -635,7 +635,8 @@ static bool AreOfOutput(const std::string& differences) {
     std::getline(lines, line);
     while (std::getline(lines, line)) {
         const std::string key = line.substr(0, line.find(": "));
-        if (key.find("Mode") == key.npos && key.find("Zoom") == key.npos && key.find("Resolution") == key.npos)
+        if (key.find("Mode") == key.npos && key.find("Zoom") == key.npos &&
+            key.find("Resolution") == key.npos)
             return false;
     }
     return true;

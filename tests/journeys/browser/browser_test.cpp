@@ -1080,6 +1080,39 @@ TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
     });
 }
 
+TEST_F(ClassPhotos, ANameIsReadWhileAnotherPictureIsRenamed) {
+    PhotographClass([&](User& user) {
+        const CWnd& name = SelectName(user, "Vito Sals");
+        user.Press(VK_RETURN);
+        Press(user, kCaptureButton);
+        // Its name is selected. Nobody has clicked there.
+        user.Click(user.Control(Browser(), "Properties..."));
+        CWnd& info = user.WaitForWindow("Properties");
+        const auto typeByHand = [&](const char* letters) {
+            constexpr int pause = 60;
+            for (; *letters; ++letters)
+                user.Do([=] { QTest::keyClick(QGuiApplication::focusWindow(), *letters, {}, pause); });
+            user.WaitUntilIdle();
+        };
+        typeByHand("Vito Sal");
+        user.Do([] { ReadBarcode("Wera Zogg", 1); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(name.GetWindowText(), "Wera Zogg");
+        typeByHand("is");
+        user.Press(VK_RETURN);
+        EXPECT_EQ(info.GetDlgItemText(kNameField), "Vito Salis");
+        EXPECT_EQ(name.GetWindowText(), "Wera Zogg");
+        Press(user, kCaptureButton);
+        EXPECT_THAT(Listed(), testing::UnorderedElementsAre("Vito Salis", "Wera Zogg 001"));
+        // His card has turned up.
+        SelectName(user, "Wera Zogg");
+        typeByHand("Jo");
+        user.Do([] { ReadBarcode("Jonas Rey", 1); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(name.GetWindowText(), "Jonas Rey");
+    });
+}
+
 TEST_F(ClassPhotos, ANameArrivesRightAfterARefusedClickOnCapture) {
     PhotographClass([&](User& user) {
         SelectName(user, "Lea");

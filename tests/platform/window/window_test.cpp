@@ -868,6 +868,19 @@ TEST_F(WindowTest, AReadingIsOnlyForAFieldThatSomebodyHasUsed) {
     add("2");
     EXPECT_FALSE(isLost());
 
+    // It doesn't go on a word that was typed there, nor into the midst of a text.
+    for (const auto& [typed, pause, isOfOthers] :
+         {std::tuple("Vito Salis", 5000, true), {"Inv. ", 5000, false}, {"Vito ", 400, true}}) {
+        reading.NoteUse(field);
+        field.setText(typed);
+        add("x", 5000);
+        add("K", pause);
+        add("2");
+        EXPECT_EQ(isLost(), isOfOthers) << typed;
+        EXPECT_EQ(reading.GetFormerCaret(), field.text().size()) << typed;
+        reading.Add(end);
+    }
+
     // As on the way to another folder.
     QDialog dialog;
     const QPushButton up("Up", &dialog);

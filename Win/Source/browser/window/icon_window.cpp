@@ -1,6 +1,7 @@
 #include "Win/Source/browser/window/icon_window.h"
 
 #include <algorithm>
+#include <cctype>
 #include <utility>
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
@@ -100,7 +101,11 @@ void CEditIconWindow::OnChar(UINT character, UINT repeatCount, UINT flags) {
 
 void CEditIconWindow::EndReading(const CString& nameOfLast) {
     const auto reading = std::exchange(m_readingInside, std::nullopt);
-    if (reading && !nameOfLast.IsEmpty() && reading->first == nameOfLast) SetWindowText(reading->second);
+    if (!reading || reading->first.IsEmpty()) return;
+    // A card that has turned up is no rest of the word that somebody has begun.
+    const auto last = static_cast<unsigned char>(reading->first.String().back());
+    const bool joinsWord = last >= 0x80 || std::isalnum(last) != 0;
+    if (joinsWord || reading->first == nameOfLast) SetWindowText(reading->second);
 }
 
 void CEditIconWindow::OnLostReading(const CString& text) {

@@ -29,7 +29,7 @@ public:
     // the user has moved the caret.
     void SelectForNext();
     // What a barcode reader has just read is a whole name, and no part of the one that the last pictures
-    // have.
+    // have, nor of one that somebody has begun.
     void EndReading(const CString& nameOfLast);
     bool PreTranslateMessage(MSG* message) override;
 

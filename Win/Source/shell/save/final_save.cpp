@@ -120,9 +120,9 @@ bool CopyExifDirectory(const CImageFileDirectory& from, CImageFileDirectory& to)
     return exif.Write();
 }
 
-// What somebody has written about the picture of an opened TIFF file, and how and where it was taken. Of XMP data the
-// texts alone: the rest tells how the former picture is to be turned and corrected. False when the new file
-// has no room.
+// What somebody has written about the picture of an opened TIFF file, and how and where it was taken. Of XMP
+// data the texts alone: the rest tells how the former picture is to be turned and corrected. False when the
+// new file has no room.
 bool CopyTextsOfOpenedTiff(CImageData& image, CStream& output) {
     auto* const source = dynamic_cast<CScannerTIFF*>(image.GetActiveSource());
     if (!source || source->OpenImage() != CScannerTIFF::OpenResult::kOK) return true;
