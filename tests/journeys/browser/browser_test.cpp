@@ -389,6 +389,37 @@ TEST_F(BrowserJourney, WhoChoosesSomethingBetweenTwoNamesGoesOnWithTheNextName) 
     });
 }
 
+TEST_F(BrowserJourney, ARangeBeginsAtTheClickedPictureThoughNewOnesCameIn) {
+    CSimulatedBankBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Choose("File > Close", &Import());
+        ChooseFolder(user, MakeFolder("party", {"a", "b", "c", "d"}));
+        ClickIcon(user, 1);
+        ForgetClick(user);
+        for (std::size_t count = 5; count < 7; ++count) {
+            back->PressShutter();
+            user.WaitUntil([&] { return Listed().size() == count && !CBusyLock::IsBusy(); });
+            user.WaitUntilIdle();
+        }
+        ASSERT_TRUE(Browser().GetIconViewer()->IsIconSelected(5));
+        const auto getSelected = [] {
+            std::vector<int> selected;
+            for (int index = 0; index < 6; ++index)
+                if (Browser().GetIconViewer()->IsIconSelected(index)) selected.push_back(index);
+            return selected;
+        };
+        ClickIcon(user, 3, User::kShift);
+        EXPECT_THAT(getSelected(), ElementsAre(1, 2, 3));
+        ClickIcon(user, 4);
+        ClickIcon(user, 5, User::kShift);
+        EXPECT_THAT(getSelected(), ElementsAre(4, 5));
+    });
+}
+
 TEST_F(BrowserJourney, PicturesArePickedOutWhileOthersComeIn) {
     CSimulatedBankBack* back = nullptr;
     Connect([&](SimulatedDevices& devices) {

@@ -132,7 +132,7 @@ CFileSpec CIconViewer::GetIconFileSpec(std::int32_t index) const {
 }
 
 void CIconViewer::FollowRename(const CFileSpec& from, const CFileSpec& to) {
-    for (CFileSpec* file : {&m_FocusFile, &m_OpenedFile, &m_StartFile}) {
+    for (CFileSpec* file : {&m_FocusFile, &m_clickedFocus.file, &m_OpenedFile, &m_StartFile}) {
         if (file->IsEqual(from)) *file = to;
     }
     for (DrawnIcons* drawn : {&m_drawn, &m_drawnBefore})
@@ -174,7 +174,10 @@ bool CIconViewer::SetCurrentFileAndShow(const CFileSpec& file) {
         return false;
     }
     // A new capture takes the selection.
-    if (IsIconSelected(index)) SetFocusIcon(index);
+    if (IsIconSelected(index) && index != GetFocusIndex()) {
+        if (std::exchange(m_isFocusClicked, false)) m_clickedFocus = {m_lastClick.time, m_FocusFile};
+        SetFocusIcon(index);
+    }
     // Whoever works with others keeps them in view.
     SetCurrentFile(file, true, IsIconSelected(index) || !IsSelectionMeant());
     return true;

@@ -274,6 +274,7 @@ private:
     void SelectOnly(std::int32_t index);
     void SelectFiles(const std::vector<CFileSpec>& files);
     void SetFocusIcon(std::int32_t index);
+    std::int32_t FindStartOfRange();
     void FollowFocus(bool wasInView);
     static void ExplainLeavingOut(const CFileSpec& file);
     void FinishClick(std::int32_t index, UINT flags);
@@ -379,6 +380,12 @@ private:
     CFileSpec m_FocusFile;
     // Where it was at the last layout. When it goes, the keys go on from there.
     std::int32_t m_FocusPlace = kNoIcon;
+    // That the user had clicked before new pictures took the focus.
+    struct {
+        std::uint64_t time = 0;
+        CFileSpec file;
+    } m_clickedFocus;
+    bool m_isFocusClicked = false;
     // A cell whose processing bar is nearly full.
     std::int32_t m_HighlightIndex = kNoIcon;
 

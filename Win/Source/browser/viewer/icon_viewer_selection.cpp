@@ -24,6 +24,7 @@ constexpr std::int32_t kFolderMenu = 363;
 constexpr std::int32_t kBankMenu = 364;
 // From a click, or a look, to the command that it is for.
 constexpr std::uint64_t kTimeForCommand = 8000;
+constexpr std::uint64_t kLongestLook = 60'000;
 // Whoever was slow to see a change may take another picture for selected.
 constexpr std::uint64_t kTimeToNotice = 1000;
 
@@ -140,9 +141,8 @@ bool CIconViewer::IsClickedPictureMeant() const {
 }
 
 bool CIconViewer::IsUserPicking() const {
-    constexpr std::uint64_t longestLook = 60'000;
     return CWnd::GetFocus() == this && m_lastClick.time != 0 &&
-           GetTickCount64() - m_lastClick.time < longestLook;
+           GetTickCount64() - m_lastClick.time < kLongestLook;
 }
 
 bool CIconViewer::HasUserJustScrolled() const {
@@ -249,8 +249,20 @@ void CIconViewer::ExplainLeavingOut(const CFileSpec& file) {
         MB_ICONINFORMATION);
 }
 
+// The user may have clicked it, and then looked for the end, while new pictures came in.
+std::int32_t CIconViewer::FindStartOfRange() {
+    const bool isClicked = GetTickCount64() - m_clickedFocus.time < kLongestLook;
+    const std::int32_t clicked = isClicked ? FindFileIndex(m_clickedFocus.file) : kNoIcon;
+    if (clicked != kNoIcon) SetFocusIcon(clicked);
+    const std::int32_t focus = GetFocusIndex();
+    return focus == kNoIcon ? m_FocusPlace : focus;
+}
+
 void CIconViewer::FinishClick(std::int32_t index, UINT flags) {
     if (index == kNoIcon) return;
+    const std::int32_t start = (flags & (MK_CONTROL | MK_SHIFT)) == MK_SHIFT ? FindStartOfRange() : kNoIcon;
+    m_clickedFocus = {};
+    m_isFocusClicked = true;
     const std::int32_t focus = GetFocusIndex();
     if (flags & MK_CONTROL) {
         if (!IsIconSelected(index))
@@ -258,7 +270,6 @@ void CIconViewer::FinishClick(std::int32_t index, UINT flags) {
         else if (focus == index)
             SetFocusIcon(kNoIcon);
     } else if (flags & MK_SHIFT) {
-        const std::int32_t start = focus == kNoIcon ? m_FocusPlace : focus;
         if (index == focus)
             ClearSelection();
         else
@@ -459,5 +470,7 @@ void CIconViewer::MoveFocus(CIconGrid::Direction direction) {
         SelectBesideOthers(target, !IsIconSelected(target));
     // As a click does.
     m_lastClick = {GetTickCount64(), GetIconFileSpec(target)};
+    m_clickedFocus = {};
+    m_isFocusClicked = true;
     GoToIcon(target);
 }
