@@ -167,7 +167,10 @@ private:
     bool IsEmpty(int place) const {
         return HasFeeder() && Hash(GetSeed(), static_cast<std::uint32_t>(place)) % 4 == 0;
     }
-    bool ShowsFilm() const { return View().HasImage() && !IsTiffSourceActive(); }
+    // After an accident there may be the beginning of one.
+    bool ShowsFilm() const {
+        return View().HasImage() && !IsTiffSourceActive() && Form().GetLastCaptureError() == 0;
+    }
 
     // ---- Deeds
 
