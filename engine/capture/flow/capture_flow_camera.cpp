@@ -111,7 +111,17 @@ std::int32_t CCaptureFlow::GetFailureIndex(CaptureResult result) {
 }
 
 void CCaptureFlow::ReportFailure(CaptureResult result) const {
-    if (const std::int32_t index = GetFailureIndex(result))
+    const std::int32_t index = GetFailureIndex(result);
+    // A new back's calibration is copied to another disk, maybe.
+    const auto hasRoom = [this](CaptureType type) {
+        return HasRoomFor(m_pCamera->EstimateCaptureFileSize(type));
+    };
+    if (result == CaptureResult::kNoDiskSpace && m_pCamera && hasRoom(m_nCaptureType) &&
+        hasRoom(m_imageData.GetDescription()->GetCaptureType()))
+        return ShowMessageText((GetCatalogueText(kMessCaptureError, index) + "\n" +
+                                m_pCamera->GetCalibrationFolder().GetFullPath())
+                                   .c_str());
+    if (index != 0)
         return gMessageFactory->ShowMessage(kMessCaptureError, index);
     const std::string title = GetLocalizedString("Capture error:", 34000);
     ShowMessageText((title + " " + std::to_string(static_cast<int>(result))).c_str());
