@@ -225,6 +225,9 @@ TEST_F(ScanJourney, AMagazineGetsAJobFolderAndWrongNumbersAreRefused) {
         WaitForTasks(user);
         EXPECT_EQ(ListDisk(jobs), Names{"Roll_A 001"});
         EXPECT_EQ(List(Folder()), ListDisk(jobs + "Roll_A 001"));
+        // After the rest of this magazine, the next one is scanned whole.
+        ScanPlaces(user, window, 50, 50);
+        EXPECT_EQ(user.Control(window, kFrom).GetWindowText(), "49");
 
         // For the next customer.
         std::filesystem::create_directory(HostInHome("Maier"));

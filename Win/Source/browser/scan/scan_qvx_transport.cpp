@@ -1,6 +1,7 @@
 // What moves the film, in the window that scans into raw capture files: the feeder and the roll-film motor.
 
 #include <algorithm>
+#include <tuple>
 
 #include "Win/Source/browser/scan/scan_qvx_items.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"
@@ -115,6 +116,16 @@ void CScanQvxWindow::StoreFeeder() {
     preferences.SetFeederFromPosition(static_cast<std::uint8_t>(m_fromPosition));
     preferences.SetFeederToPosition(
         m_toPosition == m_scanner.feederPlaces ? kLastPosition : static_cast<std::uint8_t>(m_toPosition));
+}
+
+// Who has scanned the rest of a magazine means all slides of the next one.
+void CScanQvxWindow::FollowMagazine(bool isFinished) {
+    if (!ScansFeederRange()) return;
+    const std::pair whole = m_unfinishedRange.value_or(std::pair(m_fromPosition, m_toPosition));
+    m_unfinishedRange = isFinished ? std::nullopt : std::optional(whole);
+    if (!isFinished) return;
+    std::tie(m_fromPosition, m_toPosition) = whole;
+    StoreFeeder();
 }
 
 // --- Roll film ---

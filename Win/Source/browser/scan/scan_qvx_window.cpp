@@ -377,6 +377,7 @@ void CScanQvxWindow::ScanAsShown(CPreviewWindow& form) {
     if (!m_scanner.CanFocus()) GetPreferences().SetAutoLevels(chosenAutoLevels);
     if (IsAppQuitting()) return;
     GetPreferences().ForceAutoFrame({});
+    FollowMagazine(form.GetLastCaptureError() == 0);
     form.SyncFeederPosition();
     Refresh();
 }

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "Win/Source/framework/combo_boxes/theme_combo_box.h"
@@ -131,6 +132,7 @@ private:
     void OnPositionLeft(UINT id);
     void OnMaintenance();
     void StoreFeeder();
+    void FollowMagazine(bool isFinished);
     void OnRollFilmHeader();
     void OnRollFilmButton(UINT id);
     void DriveRollFilm(UINT button);
@@ -163,6 +165,8 @@ private:
     int m_feederPosition = 1;
     int m_fromPosition = 1;
     int m_toPosition = 1;
+    // Of the magazine whose rest is still to be scanned.
+    std::optional<std::pair<int, int>> m_unfinishedRange;
 
     CThemeComboBox m_frames;
     CThemeComboBox m_crops;
