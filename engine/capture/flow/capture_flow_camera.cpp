@@ -121,8 +121,7 @@ void CCaptureFlow::ReportFailure(CaptureResult result) const {
         return ShowMessageText((GetCatalogueText(kMessCaptureError, index) + "\n" +
                                 m_pCamera->GetCalibrationFolder().GetFullPath())
                                    .c_str());
-    if (index != 0)
-        return gMessageFactory->ShowMessage(kMessCaptureError, index);
+    if (index != 0) return gMessageFactory->ShowMessage(kMessCaptureError, index);
     const std::string title = GetLocalizedString("Capture error:", 34000);
     ShowMessageText((title + " " + std::to_string(static_cast<int>(result))).c_str());
 }

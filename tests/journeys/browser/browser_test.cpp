@@ -389,6 +389,25 @@ TEST_F(BrowserJourney, WhoChoosesSomethingBetweenTwoNamesGoesOnWithTheNextName) 
     });
 }
 
+TEST_F(BrowserJourney, OnePictureAfterTheOtherIsApprovedThoughThatSortsThem) {
+    Run([&](User& user) {
+        OpenBrowser(user);
+        ChooseFolder(user, MakeFolder("party", {"a", "b", "c", "d"}));
+        user.Click(user.Control(Browser(), "...and approval"));
+        ClickIcon(user, 1);
+        for (int count = 0; count < 2; ++count) {
+            user.Press('A');
+            user.WaitUntilIdle();
+            user.Press(VK_RIGHT);
+        }
+        for (const auto& [name, isApproved] : {std::pair("a", false), {"b", true}, {"c", true}, {"d", false}})
+            EXPECT_EQ(CRawImageFile(MakeFileSpec(InHome("party") + "\\" + name + ".qvx")).IsApproved(),
+                      isApproved)
+                << name;
+        EXPECT_TRUE(Browser().GetIconViewer()->IsIconSelected(3)) << "d";
+    });
+}
+
 TEST_F(BrowserJourney, ARangeBeginsAtTheClickedPictureThoughNewOnesCameIn) {
     CSimulatedBankBack* back = nullptr;
     Connect([&](SimulatedDevices& devices) {

@@ -275,6 +275,7 @@ private:
     void SelectFiles(const std::vector<CFileSpec>& files);
     void SetFocusIcon(std::int32_t index);
     std::int32_t FindStartOfRange();
+    std::int32_t FindNeighbour(std::int32_t start, CIconGrid::Direction direction) const;
     void FollowFocus(bool wasInView);
     static void ExplainLeavingOut(const CFileSpec& file);
     void FinishClick(std::int32_t index, UINT flags);
@@ -386,6 +387,12 @@ private:
         CFileSpec file;
     } m_clickedFocus;
     bool m_isFocusClicked = false;
+    // Beside the one that was just approved, and has gone to another place by that. The keys go on there.
+    struct {
+        CFileSpec approved;
+        CFileSpec before;
+        CFileSpec after;
+    } m_formerPlace;
     // A cell whose processing bar is nearly full.
     std::int32_t m_HighlightIndex = kNoIcon;
 

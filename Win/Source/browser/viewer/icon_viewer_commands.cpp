@@ -88,12 +88,18 @@ bool CIconViewer::ConfirmUnapproval() {
 void CIconViewer::ApproveSelected() {
     if (!m_pThumbnailHandler || !ConfirmUnapproval()) return;
     const CWaitCursor wait;
+    const std::int32_t place = CountSelected() == 1 ? GetFocusIndex() : kNoIcon;
+    if (place == kNoIcon)
+        m_formerPlace = {};
+    else
+        m_formerPlace = {m_FocusFile, GetIconFileSpec(place - 1), GetIconFileSpec(place + 1)};
     m_pThumbnailHandler->ToggleApproval();
     m_lastDeed = Deed{GetTickCount64(), "Undo doesn't change approvals. Press Approve once more."};
     InvalidateSelectedIcons();
     ProcessOpenedCapture();
     if (!IsImageBankShown()) OnListUpdated(0, 0);
     SortIcons();
+    if (GetFocusIndex() == place) m_formerPlace = {};
     if (CPreviewWindow* form = GetMainPreviewWindow()) form->UpdateApprovalState();
 }
 

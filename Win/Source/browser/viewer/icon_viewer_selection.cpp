@@ -262,6 +262,7 @@ void CIconViewer::FinishClick(std::int32_t index, UINT flags) {
     if (index == kNoIcon) return;
     const std::int32_t start = (flags & (MK_CONTROL | MK_SHIFT)) == MK_SHIFT ? FindStartOfRange() : kNoIcon;
     m_clickedFocus = {};
+    m_formerPlace = {};
     m_isFocusClicked = true;
     const std::int32_t focus = GetFocusIndex();
     if (flags & MK_CONTROL) {
@@ -456,13 +457,22 @@ void CIconViewer::GoToIcon(std::int32_t index) {
     ScrollCellIntoView(index);
 }
 
+std::int32_t CIconViewer::FindNeighbour(std::int32_t start, CIconGrid::Direction direction) const {
+    const bool isLeft = direction == CIconGrid::Direction::kLeft;
+    const bool isAside = isLeft || direction == CIconGrid::Direction::kRight;
+    const bool hasMoved = isAside && start == FindFileIndex(m_formerPlace.approved);
+    const std::int32_t former =
+        hasMoved ? FindFileIndex(isLeft ? m_formerPlace.before : m_formerPlace.after) : kNoIcon;
+    return former != kNoIcon ? former : m_Grid.GetNeighbour(start, direction);
+}
+
 void CIconViewer::MoveFocus(CIconGrid::Direction direction) {
     if (GetIconCount() < 2) return;
     const std::int32_t focus = GetFocusIndex();
     const std::int32_t start = focus == kNoIcon ? m_pThumbnailHandler->GetFirstSelectedIndex() : focus;
     // After a deletion the picture that has moved up comes next.
-    const std::int32_t target = start == kNoIcon ? std::clamp(m_FocusPlace, 0, GetIconCount() - 1)
-                                                 : m_Grid.GetNeighbour(start, direction);
+    const std::int32_t target =
+        start == kNoIcon ? std::clamp(m_FocusPlace, 0, GetIconCount() - 1) : FindNeighbour(start, direction);
     if (target == kNoIcon) return;
     if (!IsShiftKeyDown())
         SelectRange(target, target);
@@ -471,6 +481,7 @@ void CIconViewer::MoveFocus(CIconGrid::Direction direction) {
     // As a click does.
     m_lastClick = {GetTickCount64(), GetIconFileSpec(target)};
     m_clickedFocus = {};
+    m_formerPlace = {};
     m_isFocusClicked = true;
     GoToIcon(target);
 }
