@@ -435,7 +435,12 @@ bool CCaptureFlow::ShowNewCapture(const CPlanesLease& planes, const CapturePoint
 }
 
 void CCaptureFlow::ShowCaptureWarning() const {
-    if (m_pCamera->IsCaptureDamaged()) return ShowCameraNotice(CameraNotice::kTwoAtOnce);
+    // Another one may be shown when the user reads it.
+    if (m_pCamera->IsCaptureDamaged())
+        return ShowMessageText(
+            (GetCatalogueText(kMessCamera, static_cast<std::int32_t>(CameraNotice::kTwoAtOnce)) + "\n" +
+             GetCurrentImageSpec().GetFullPath())
+                .c_str());
     // The capture results that have a text, in the order of these.
     constexpr std::int32_t results[] = {static_cast<std::int32_t>(CaptureState::kLightChanged), 13, 14};
     const CaptureState result = m_pCamera->GetCaptureInfo().GetResult();

@@ -1,6 +1,7 @@
 #include "Win/Cross/Source/texts/message_factory_pc.h"
 
-#include <atomic>
+#include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "Win/Cross/Source/files/folder_names.h"
@@ -8,7 +9,6 @@
 #include "Win/Cross/Source/texts/ui_language.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
-#include "common/scope_exit.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/setups/setup_texts.h"
 #include "platform/base/path.h"
@@ -109,15 +109,44 @@ const char* CMessageFactoryPC::GetMessage(std::int32_t groupId, std::int32_t num
     return missing;
 }
 
+// Boxes don't pile up: what is to be told while one is open comes together, after it.
 void CMessageFactoryPC::ShowText(const char* text) {
-    static std::atomic<bool> isShowing = false;
-    if (!text || *text == 0 || isShowing.exchange(true)) return;
-    // Also when a message that the box handles throws.
-    const ScopeExit end([] { isShowing = false; });
+    if (!text || *text == 0 || !m_errors.Add(text)) return;
     const bool hadProgress = CProgressPC::ShowCurrent(false);
-    ShowMessageBoxEx(text, -1, GetLocalizedString("LumiVista message", 41524),
-                     MB_SYSTEMMODAL | MB_SETFOREGROUND | MB_ICONERROR, nullptr);
+    try {
+        for (std::string next = m_errors.Take(); !next.empty(); next = m_errors.Take())
+            ShowMessageBoxEx(next.c_str(), -1, GetLocalizedString("LumiVista message", 41524),
+                             MB_SYSTEMMODAL | MB_SETFOREGROUND | MB_ICONERROR, nullptr);
+    } catch (...) {
+        // A message that the box has handled.
+        m_errors.Forget();
+        throw;
+    }
     if (hadProgress) CProgressPC::ShowCurrent(true);
+}
+
+bool CMessageFactoryPC::Errors::Add(const std::string& text) {
+    constexpr std::size_t most = 20;
+    const std::lock_guard lock(m_guard);
+    const bool isNew = text != m_shown && std::ranges::count(m_waiting, text) == 0;
+    if (isNew && m_waiting.size() < most) m_waiting.push_back(text);
+    return !std::exchange(m_isShowing, true);
+}
+
+std::string CMessageFactoryPC::Errors::Take() {
+    const std::lock_guard lock(m_guard);
+    m_shown.clear();
+    for (const std::string& text : std::exchange(m_waiting, {}))
+        m_shown += (m_shown.empty() ? "" : "\n\n") + text;
+    m_isShowing = !m_shown.empty();
+    return m_shown;
+}
+
+void CMessageFactoryPC::Errors::Forget() {
+    const std::lock_guard lock(m_guard);
+    m_shown.clear();
+    m_waiting.clear();
+    m_isShowing = false;
 }
 
 bool CMessageFactoryPC::AskYesNo(const char* text) {

@@ -1,5 +1,9 @@
 #pragma once
 
+#include <mutex>
+#include <string>
+#include <vector>
+
 #include "engine/foundation/streams/file_spec.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "platform/base/string.h"
@@ -16,10 +20,26 @@ public:
         return GetMessage(groupId, number);
     }
 
-    // While a text is shown, another one is dropped.
+    // Returns at once while another text is shown; this one comes after it.
     void ShowText(const char* text) override;
     bool AskYesNo(const char* text) override;
     std::unique_ptr<CProgress> CreateProgress() override;
+
+private:
+    class Errors {
+    public:
+        // True when the caller has to show it.
+        bool Add(const std::string& text);
+        // All that wait, each once. Empty at the end.
+        std::string Take();
+        void Forget();
+
+    private:
+        std::mutex m_guard;
+        std::vector<std::string> m_waiting;
+        std::string m_shown;
+        bool m_isShowing = false;
+    } m_errors;
 };
 
 // Chooses the folder of the program's language below the application folder; English when there is none. To

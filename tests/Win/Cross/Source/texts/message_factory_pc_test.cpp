@@ -86,18 +86,21 @@ TEST_F(MessageFactoryPCTest, ThreadsDontDisturbEachOther) {
 }
 
 TEST_F(MessageFactoryPCTest, OneErrorAtATime) {
-    int boxes = 0;
+    std::vector<std::string> boxes;
     const MessageBoxAnswers answers([&](const MessageBoxRequest& request) {
-        ++boxes;
-        EXPECT_EQ(request.text, "first");
         EXPECT_EQ(request.caption, "LumiVista message");
-        gMessageFactory->ShowText("second");
+        boxes.push_back(request.text.String());
+        if (boxes.size() == 1) {
+            for (const char* text : {"first", "second", "third", "second"})
+                gMessageFactory->ShowText(text);
+            EXPECT_EQ(boxes.size(), 1u);
+        }
         return static_cast<int>(IDOK);
     });
     gMessageFactory->ShowText("");
     gMessageFactory->ShowText("first");
     gMessageFactory->ShowText("first");
-    EXPECT_EQ(boxes, 2);
+    EXPECT_THAT(boxes, testing::ElementsAre("first", "second\n\nthird", "first"));
 }
 
 TEST_F(MessageFactoryPCTest, AsksQuestions) {
