@@ -193,6 +193,8 @@ public:
     DiagnosticsResult RunDiagnostics(const CPlanesLease& planes);
     // By another shot, which came at the camera while the last capture was on its way.
     bool IsCaptureDamaged() const { return m_isCaptureDamaged; }
+    // One that waited was lost: another shot at the camera has taken its place in the back.
+    bool HasReplacedShot() const { return m_hasReplacedShot; }
 
     // --- Clock, names and versions (device/back_clock.cpp, names_and_versions.cpp) ---
 
@@ -609,6 +611,7 @@ private:
     // A back may begin its numbers anew.
     CDateTime m_dateOfHeldCapture;
     bool m_isCaptureDamaged = false;
+    bool m_hasReplacedShot = false;
 
     std::unique_ptr<CBackLiveVideo> m_liveVideo;
 };

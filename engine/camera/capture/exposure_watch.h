@@ -11,6 +11,7 @@ public:
     // Begins before a transfer. Other backs have memory for several pictures, and are not asked.
     explicit ExposureWatch(CCameraBackProtocol& back);
     bool HasSeenShot();
+    bool CanTell() const { return m_canTell; }
 
 private:
     CCameraBackProtocol* m_back;

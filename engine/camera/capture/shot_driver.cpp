@@ -228,7 +228,10 @@ BackResult CShotDriver::ReceiveEditionImage() {
     const auto correct = [&](std::span<std::uint8_t> bytes, std::size_t offset) {
         CorrectChunk(0, bytes, offset, total);
     };
-    if (!m_watch) m_watch.emplace(m_back);
+    if (!m_watch) {
+        m_watch.emplace(m_back);
+        m_hasReplacedShot = m_watch->CanTell() && m_back.HasReplacedShot();
+    }
     const BackResult result =
         DownloadEditionImage(m_back, {.sink = correct, .progress = m_range.GetProgress()});
     m_isDamaged = m_watch->HasSeenShot();

@@ -24,6 +24,7 @@ public:
     bool HasChangedCalibration() const { return m_corrector.HasChangedCalibration(); }
     // By a shot at the camera that came between the exposure and the end of the transfer.
     bool IsDamaged() const { return m_isDamaged; }
+    bool HasReplacedShot() const { return m_hasReplacedShot; }
 
 private:
     bool IsDark() const { return m_kind == ShotKind::kBlack || m_kind == ShotKind::kUnprocessed; }
@@ -63,6 +64,7 @@ private:
     // Taken at the camera before this shot, and still in an old back.
     bool m_hasFoundPictures = false;
     bool m_isDamaged = false;
+    bool m_hasReplacedShot = false;
     std::optional<ExposureWatch> m_watch;
     CBackImageCorrector m_corrector;
     std::unique_ptr<CMultiShotImage> m_series;

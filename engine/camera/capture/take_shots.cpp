@@ -65,6 +65,7 @@ CaptureResult CCamera::TakeShots(ShotKind kind, bool expose, CProgressRange& ran
         driver.SetBlackShot(m_darkFrame->GetBlackShot(GetBackSerial()));
     const BackResult result = driver.Run();
     m_isCaptureDamaged = driver.IsDamaged();
+    m_hasReplacedShot = driver.HasReplacedShot();
     if (const std::optional<ShotRecord>& record = driver.GetRecord()) TakeOverShotRecord(*record);
     if (isBankBack) {
         if (result == BackResult::kCancelled) m_pProtocol->DiscardStoredImages();

@@ -205,6 +205,8 @@ public:
     // How many shots at the camera the edition back has told of, and no longer telling of the last one.
     std::uint32_t GetRemoteShotCount() const { return m_remoteShotCount; }
     void ForgetRemoteShot() { m_events.remoteExposure = m_events.takeImage = false; }
+    // The one that waits has taken the place of another one, which nobody has fetched.
+    bool HasReplacedShot() const { return m_hasReplacedShot; }
 
     // --- Images (image_transfer.cpp, stored_images.cpp) ---
 
@@ -579,6 +581,7 @@ private:
     PollTimer m_busyPoll;
     bool m_hadMediumError = false;
     std::uint32_t m_remoteShotCount = 0;
+    bool m_hasReplacedShot = false;
     std::array<std::uint8_t, 6> m_oldStatus{};
     std::uint8_t m_bankState = 0;
     std::uint8_t m_backState = 0;

@@ -1,5 +1,6 @@
 // Waiting for a back, and what its status means.
 #include <algorithm>
+#include <utility>
 
 #include "common/clock.h"
 #include "engine/camera/camera.h"
@@ -187,7 +188,7 @@ void CCameraBackProtocol::NoteBankEvents(std::uint16_t bits) {
 
 void CCameraBackProtocol::NoteEditionEvents(std::uint16_t bits) {
     if (bits & CModePageMarloStatus::kRemoteExposure) {
-        m_events.remoteExposure = true;
+        m_hasReplacedShot = std::exchange(m_events.remoteExposure, true);
         ++m_remoteShotCount;
         m_shotEnd = GetTickCount() + (HasFirmware(133) ? 2000 : 0);
     }

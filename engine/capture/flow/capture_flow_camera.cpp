@@ -435,12 +435,14 @@ bool CCaptureFlow::ShowNewCapture(const CPlanesLease& planes, const CapturePoint
 }
 
 void CCaptureFlow::ShowCaptureWarning() const {
-    // Another one may be shown when the user reads it.
-    if (m_pCamera->IsCaptureDamaged())
-        return ShowMessageText(
-            (GetCatalogueText(kMessCamera, static_cast<std::int32_t>(CameraNotice::kTwoAtOnce)) + "\n" +
-             GetCurrentImageSpec().GetFullPath())
-                .c_str());
+    // Another picture may be shown when the user reads it.
+    const auto tell = [this](CameraNotice notice) {
+        ShowMessageText((GetCatalogueText(kMessCamera, static_cast<std::int32_t>(notice)) + "\n" +
+                         GetCurrentImageSpec().GetFullPath())
+                            .c_str());
+    };
+    if (m_pCamera->HasReplacedShot()) tell(CameraNotice::kReplacedShot);
+    if (m_pCamera->IsCaptureDamaged()) return tell(CameraNotice::kTwoAtOnce);
     // The capture results that have a text, in the order of these.
     constexpr std::int32_t results[] = {static_cast<std::int32_t>(CaptureState::kLightChanged), 13, 14};
     const CaptureState result = m_pCamera->GetCaptureInfo().GetResult();

@@ -436,6 +436,22 @@ TEST_F(BrowserJourney, ARangeBeginsAtTheClickedPictureThoughNewOnesCameIn) {
         ClickIcon(user, 4);
         ClickIcon(user, 5, User::kShift);
         EXPECT_THAT(getSelected(), ElementsAre(4, 5));
+
+        // Who opens a picture during a shot sees that one after it.
+        back->PressShutter();
+        user.WaitUntil([] { return Browser().GetIconViewer()->IsInShot(); });
+        user.Do([] {
+            const CIconViewer& viewer = *Browser().GetIconViewer();
+            CPoint place = viewer.GetIconRect(0).CenterPoint();
+            viewer.ClientToScreen(&place);
+            QWidget* const widget = QApplication::widgetAt(place.x, place.y);
+            const QPoint local = widget->mapFromGlobal(QPoint(place.x, place.y));
+            QTest::mouseClick(widget, Qt::LeftButton, {}, local);
+            QTest::mouseDClick(widget, Qt::LeftButton, {}, local);
+        });
+        user.WaitUntil([] { return Listed().size() == 7 && !CBusyLock::IsBusy(); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(Flow().GetCurrentImageSpec().GetName(), "a.qvx");
     });
 }
 
@@ -1293,6 +1309,11 @@ TEST_F(ClassPhotos, TheNextNameTakesThePlaceOfTheLastOneWithoutASelection) {
         user.Click(name);
         user.Type("Ida");
         EXPECT_EQ(name.GetWindowText(), "Ida");
+        // With a progress window in front, the field loses the selection.
+        user.DoubleClick(name);
+        user.Do([&] { name.SetSel(3, 3); });
+        user.Type("Leo");
+        EXPECT_EQ(name.GetWindowText(), "Leo");
     });
 }
 

@@ -357,6 +357,9 @@ private:
             UINT flags = 0;
             bool approves = false;
             bool selectsAll = false;
+            std::uint64_t time = 0;
+            // The second one of a double click.
+            bool opens = false;
         };
         std::vector<CFileSpec> selection;
         std::vector<Click> clicks;

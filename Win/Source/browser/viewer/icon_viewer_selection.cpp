@@ -25,6 +25,7 @@ constexpr std::int32_t kBankMenu = 364;
 // From a click, or a look, to the command that it is for.
 constexpr std::uint64_t kTimeForCommand = 8000;
 constexpr std::uint64_t kLongestLook = 60'000;
+constexpr std::uint64_t kLongestDoubleClick = 1000;
 // Whoever was slow to see a change may take another picture for selected.
 constexpr std::uint64_t kTimeToNotice = 1000;
 
@@ -293,7 +294,13 @@ void CIconViewer::NoteLateClick(UINT flags, CPoint point) {
 void CIconViewer::AddLateClick(std::int32_t index, UINT flags) {
     if (!m_lateClicks || IsModalDialogOpen() || index == kNoIcon) return;
     if (m_lateClicks->clicks.empty()) m_lateClicks->selection = CopySelectedFiles();
-    m_lateClicks->clicks.push_back({.file = GetIconFileSpec(index), .flags = flags});
+    const CFileSpec file = GetIconFileSpec(index);
+    const std::uint64_t now = GetTickCount64();
+    const LateClicks::Click* const former =
+        m_lateClicks->clicks.empty() ? nullptr : &m_lateClicks->clicks.back();
+    const bool isSecond = flags == MK_LBUTTON && former && !former->opens && former->flags == flags &&
+                          former->file.IsEqual(file) && now - former->time < kLongestDoubleClick;
+    m_lateClicks->clicks.push_back({.file = file, .flags = flags, .time = now, .opens = isSecond});
 }
 
 bool CIconViewer::NoteLateKey(UINT key) {
@@ -335,7 +342,8 @@ LRESULT CIconViewer::OnLateClicks(WPARAM, LPARAM) {
     SelectFiles(late->selection);
     m_bSelectionInDoubt = false;
     m_RefusedInput = CountRefusedInput();
-    for (const auto& [file, flags, approves, selectsAll] : late->clicks) {
+    for (const auto& [file, flags, approves, selectsAll, time, opens] : late->clicks) {
+        if (opens) continue;
         if (selectsAll) {
             SelectAll();
             continue;
@@ -354,15 +362,15 @@ LRESULT CIconViewer::OnLateClicks(WPARAM, LPARAM) {
     }
     if (std::ranges::all_of(late->clicks, &LateClicks::Click::approves)) SelectFiles(selectedSince);
     UpdateWindowButtons();
+    if (late->clicks.back().opens) OpenSelected();
     return 0;
 }
 
 void CIconViewer::OnLButtonDblClk(UINT flags, CPoint point) {
-    constexpr std::uint64_t longestDoubleClick = 1000;
     std::int32_t index = FindSeenIcon(point);
     // Its first click may have been refused during a shot. It may also have ended a search that was being
     // typed, which puts another picture in that place.
-    const bool hasFirstClick = GetTickCount64() - m_lastClick.time < longestDoubleClick;
+    const bool hasFirstClick = GetTickCount64() - m_lastClick.time < kLongestDoubleClick;
     if (hasFirstClick) index = FindFileIndex(m_lastClick.file);
     if (index != kNoIcon && !IsIconSelected(index)) SelectOnly(index);
     if (index != kNoIcon || !hasFirstClick) OpenSelected();

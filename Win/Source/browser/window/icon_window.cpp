@@ -68,7 +68,10 @@ void CEditIconWindow::OnLButtonUp(UINT flags, CPoint point) {
     int start = 0;
     int end = 0;
     GetSel(start, end);
-    if (!std::exchange(m_isClickedInto, false) || start != end) return m_counted.reset();
+    const bool isClickedInto = std::exchange(m_isClickedInto, false);
+    // By a double click, or one more.
+    if (IsWholeSelected()) return SelectForNext();
+    if (!isClickedInto || start != end) return m_counted.reset();
     SelectForNext();
     m_isWholeByClick = !IsModalDialogOpen();
 }
