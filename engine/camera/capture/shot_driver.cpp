@@ -229,8 +229,10 @@ BackResult CShotDriver::ReceiveEditionImage() {
         CorrectChunk(0, bytes, offset, total);
     };
     if (!m_watch) {
+        const std::uint32_t announced = m_back.GetRemoteShotCount();
         m_watch.emplace(m_back);
-        m_hasReplacedShot = m_watch->CanTell() && m_back.HasReplacedShot();
+        const bool isAnother = m_back.GetRemoteShotCount() != announced;
+        m_hasReplacedShot = m_watch->CanTell() && (isAnother || m_back.HasReplacedShot());
     }
     const BackResult result =
         DownloadEditionImage(m_back, {.sink = correct, .progress = m_range.GetProgress()});

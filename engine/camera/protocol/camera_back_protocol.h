@@ -207,6 +207,8 @@ public:
     void ForgetRemoteShot() { m_events.remoteExposure = m_events.takeImage = false; }
     // The one that waits has taken the place of another one, which nobody has fetched.
     bool HasReplacedShot() const { return m_hasReplacedShot; }
+    // The user knows.
+    void ForgetReplacedShot() { m_hasReplacedShot = false; }
 
     // --- Images (image_transfer.cpp, stored_images.cpp) ---
 

@@ -497,6 +497,7 @@ bool CCaptureFlow::HoldsBackWaitingPicture() {
         m_failedFetch->wasRetried = false;
         if (m_failedFetch->watch.HasSeenShot()) {
             m_hasReplacedShot = true;
+            m_pCamera->GetProtocol()->ForgetReplacedShot();
             ShowCameraNotice(CameraNotice::kReplacedShot);
         }
         return true;

@@ -643,6 +643,17 @@ TEST_F(BackFailure, AShotThatTakesThePlaceOfAWaitingOneIsToldOnce) {
     browser.freeKB = room;
     ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+
+    // Before the program gets to the first one.
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    back->PressShutter();
+    EXPECT_EQ(flow->Capture(false), CaptureResult::kOK);
+    EXPECT_THAT(messages, testing::ElementsAre(testing::HasSubstr("the former one again")));
+    messages.clear();
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
 }
 
 // Such a back announces its picture once.
