@@ -644,8 +644,9 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     if (target != window && !capture && IsPress(*event)) {
         NoteRefusedInput(*window);
         TellOfRefusedClick(*window, *event);
-        // What follows a click into another field is meant for that one.
-        if (!receiver->testAttribute(Qt::WA_InputMethodEnabled))
+        // What follows a click into another field, or on what has taken note of it, is meant for that.
+        const bool isNoted = CWnd::GetFocus() && CWnd::GetFocus()->m_hWnd == window->m_handle;
+        if (!receiver->testAttribute(Qt::WA_InputMethodEnabled) && !isNoted)
             ReturnKeyboardFromRefusedClick(*window, formerField);
     }
     if (target == window && IsPress(*event)) s_refusedMove.reset();

@@ -502,6 +502,9 @@ void RandomClients::ChooseScanner() {
 
 void RandomClients::ChooseBack() {
     if (!m_isAway) return;
+    // Nobody chooses one whose cable is out.
+    m_back->SetAnswerFilter({});
+    m_back->Plug();
     ChooseDevice(*m_user, "Camera back");
     m_isAway = false;
 }

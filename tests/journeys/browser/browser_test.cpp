@@ -437,20 +437,29 @@ TEST_F(BrowserJourney, ARangeBeginsAtTheClickedPictureThoughNewOnesCameIn) {
         ClickIcon(user, 5, User::kShift);
         EXPECT_THAT(getSelected(), ElementsAre(4, 5));
 
-        // Who opens a picture during a shot sees that one after it.
-        back->PressShutter();
-        user.WaitUntil([] { return Browser().GetIconViewer()->IsInShot(); });
-        user.Do([] {
-            const CIconViewer& viewer = *Browser().GetIconViewer();
-            CPoint place = viewer.GetIconRect(0).CenterPoint();
-            viewer.ClientToScreen(&place);
-            QWidget* const widget = QApplication::widgetAt(place.x, place.y);
-            const QPoint local = widget->mapFromGlobal(QPoint(place.x, place.y));
-            QTest::mouseClick(widget, Qt::LeftButton, {}, local);
-            QTest::mouseDClick(widget, Qt::LeftButton, {}, local);
-        });
-        user.WaitUntil([] { return Listed().size() == 7 && !CBusyLock::IsBusy(); });
-        user.WaitUntilIdle();
+        const auto clickDuringShot = [&](bool isDouble) {
+            const std::size_t before = Listed().size();
+            back->PressShutter();
+            user.WaitUntil([] { return Browser().GetIconViewer()->IsInShot(); });
+            user.Do([isDouble] {
+                const CIconViewer& viewer = *Browser().GetIconViewer();
+                CPoint place = viewer.GetIconRect(0).CenterPoint();
+                viewer.ClientToScreen(&place);
+                QWidget* const widget = QApplication::widgetAt(place.x, place.y);
+                const QPoint local = widget->mapFromGlobal(QPoint(place.x, place.y));
+                QTest::mouseClick(widget, Qt::LeftButton, {}, local);
+                if (isDouble) QTest::mouseDClick(widget, Qt::LeftButton, {}, local);
+            });
+            user.WaitUntil([&] { return Listed().size() > before && !CBusyLock::IsBusy(); });
+            user.WaitUntil([end = GetTickCount64() + 500] { return GetTickCount64() > end; });
+        };
+        // The next keys are for that picture, and not for the name of new ones.
+        user.Click(user.Control(Browser(), kNameField));
+        clickDuringShot(false);
+        EXPECT_THAT(getSelected(), ElementsAre(0));
+        EXPECT_EQ(CWnd::GetFocus(), Browser().GetIconViewer());
+        // Who opens it sees that one after the shot.
+        clickDuringShot(true);
         EXPECT_EQ(Flow().GetCurrentImageSpec().GetName(), "a.qvx");
     });
 }
