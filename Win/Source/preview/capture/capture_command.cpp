@@ -27,6 +27,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/catalogue.h"
+#include "platform/base/file_system.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/user_beside_work.h"
 
@@ -201,11 +202,12 @@ void CPreviewWindow::FetchReleasedShot() {
     m_pCamera->GetProtocol()->ForgetFetchedImage();
     if (m_shotNames->CountShots() == 0) m_shotNames->Look(current, 1);
     CaptureDestination taken = m_shotNames->GetFirst();
-    // That of then may be gone, or still as full as the user was told.
+    // That of then may be gone, or still as full or write-protected as the user was told.
     const auto size = static_cast<double>(m_pCamera->EstimateCaptureFileSize(CaptureType::kSingleShot));
-    const bool isStillFull =
-        taken.folder.IsEqual(m_refusedFolder) && gStreamFactory->GetFreeSpace(taken.folder) < size;
-    if (!FileOrFolderExists(taken.folder.GetFullPath()) || isStillFull) taken.folder = current.folder;
+    const bool isStillRefused = taken.folder.IsEqual(m_refusedFolder) &&
+                                (gStreamFactory->GetFreeSpace(taken.folder) < size ||
+                                 !MayWriteInFolder(taken.folder.GetFullPath()));
+    if (!FileOrFolderExists(taken.folder.GetFullPath()) || isStillRefused) taken.folder = current.folder;
     if (!IsSame(taken, {m_pThumbnailHandler->GetCurrentFolder(), current.name}))
         m_pThumbnailHandler->SetDestination(taken);
     const ScopeExit forget([this] { m_pThumbnailHandler->SetDestination({}); });
