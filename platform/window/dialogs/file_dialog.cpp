@@ -238,8 +238,11 @@ public:
 
     void accept() override {
         TryToAccept();
-        // The next name takes the place of the refused one.
-        if (isVisible()) SelectProposedName();
+        if (!isVisible()) return;
+        // The next name takes the place of the refused one, or is for a file in the folder that was entered.
+        // On the button it would be lost, and its Return would save.
+        if (GetNameField() && qobject_cast<QPushButton*>(focusWidget())) GetNameField()->setFocus();
+        SelectProposedName();
     }
 
     void ReleaseResult() {

@@ -142,6 +142,25 @@ TEST_F(FileDialogTest, ATypedFolderIsEnteredAndTheProposedNameComesBack) {
     }
 }
 
+TEST_F(FileDialogTest, ANameIsTypedAfterAClickThatHasEnteredAFolder) {
+    CFileDialog dialog(false, ".tif", "old", 0, kFilter);
+    dialog.m_initialFolder = Path("");
+    QTimer::singleShot(50, [] {
+        auto* shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(shown);
+        auto* field = shown->findChild<QLineEdit*>("fileNameEdit");
+        field->setText("inside");
+        QPushButton* save = shown->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save);
+        save->setFocus();
+        save->click();
+        QApplication::sendPostedEvents();
+        EXPECT_EQ(shown->directory().dirName(), "inside");
+        EXPECT_EQ(shown->focusWidget(), field);
+        shown->reject();
+    });
+    EXPECT_EQ(dialog.DoModal(), static_cast<int>(IDCANCEL));
+}
+
 TEST_F(FileDialogTest, TheNameCountsAndNotWhatIsSelectedInTheList) {
     for (const auto& [name, saved] : {std::pair(QString("new.tif"), "new.tif"),
                                       {m_folder.filePath("inside/other.tif"), "inside\\other.tif"}}) {
