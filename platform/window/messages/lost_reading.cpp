@@ -144,6 +144,14 @@ bool LostReading::JoinsTypedText(const QWidget& field) const {
            (IsBehindWord(field, m_formerCaret) || GetTickCount64() - m_typingTime < timeToTakeReader);
 }
 
+// Somebody gives it another name just now, as a new folder.
+static bool IsEntryOfList(const QWidget* focus) {
+    const QWidget* around = focus && IsTextField(*focus) ? focus->parentWidget() : nullptr;
+    while (around && !qobject_cast<const QAbstractItemView*>(around))
+        around = around->parentWidget();
+    return around != nullptr;
+}
+
 // In a dialog for files.
 static QLineEdit* FindNameBeside(const QWidget* list) {
     return list ? list->window()->findChild<QLineEdit*>(QStringLiteral("fileNameEdit")) : nullptr;
@@ -156,8 +164,9 @@ void LostReading::Begin() {
     const bool isInField = focus && IsTextField(*focus);
     // A question that has been answered leaves the window that was used before it.
     std::erase_if(m_uses, [](const Use& use) { return !use.window; });
-    const bool isUsed =
-        focus && !m_uses.empty() && m_uses.back().isInField && m_uses.back().window == focus->window();
+    const bool isUsed = (focus && !m_uses.empty() && m_uses.back().isInField &&
+                         m_uses.back().window == focus->window()) ||
+                        IsEntryOfList(focus);
     const bool isInOther = isInField && !IsForReadings(*focus);
     m_isInNumbers = isInOther && IsForNumbers(*focus);
     m_formerCaret = isInOther && m_typedField == focus ? FindCaret(*focus) : -1;

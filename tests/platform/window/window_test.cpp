@@ -4,6 +4,7 @@
 #include <QDeadlineTimer>
 #include <QDialog>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QTest>
@@ -894,6 +895,18 @@ TEST_F(WindowTest, AReadingIsOnlyForAFieldThatSomebodyHasUsed) {
     add("K");
     add("3");
     EXPECT_TRUE(isLost());
+
+    // A folder that was just made there gets its name.
+    QListWidget list(&dialog);
+    list.addItem("New Folder");
+    list.item(0)->setFlags(list.item(0)->flags() | Qt::ItemIsEditable);
+    list.show();
+    list.editItem(list.item(0));
+    RunUntil([&] { return qobject_cast<QLineEdit*>(QApplication::focusWidget()) != &folder; });
+    time += 5000;
+    add("4");
+    add("7");
+    EXPECT_FALSE(isLost());
 
     // Nobody means a number by it, though he has typed one there before.
     CEdit number;
