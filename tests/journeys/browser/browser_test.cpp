@@ -461,6 +461,19 @@ TEST_F(BrowserJourney, ARangeBeginsAtTheClickedPictureThoughNewOnesCameIn) {
         // Who opens it sees that one after the shot.
         clickDuringShot(true);
         EXPECT_EQ(Flow().GetCurrentImageSpec().GetName(), "a.qvx");
+
+        // The approved one goes to the front. The keys go on where it was, in the midst of a shot too.
+        user.Click(user.Control(Browser(), "...and approval"));
+        ClickIcon(user, 2);
+        user.Press('A');
+        const std::size_t before = Listed().size();
+        back->PressShutter();
+        user.WaitUntil([] { return Browser().GetIconViewer()->IsInShot(); });
+        user.Do([] { QTest::keyClick(QApplication::focusWidget(), Qt::Key_Right); });
+        user.WaitUntil([&] { return Listed().size() > before && !CBusyLock::IsBusy(); });
+        user.WaitUntilIdle();
+        EXPECT_THAT(Listed().front(), "c");
+        EXPECT_THAT(getSelected(), ElementsAre(3)) << "d";
     });
 }
 

@@ -316,7 +316,7 @@ bool CIconViewer::NoteLateKey(UINT key) {
         std::ranges::find(clicks.rbegin(), clicks.rend(), false, &LateClicks::Click::approves);
     std::int32_t start = former == clicks.rend() ? GetFocusIndex() : FindFileIndex(former->file);
     if (start == kNoIcon) start = m_pThumbnailHandler->GetFirstSelectedIndex();
-    if (start != kNoIcon) AddLateClick(m_Grid.GetNeighbour(start, GetDirection(key)), 0);
+    if (start != kNoIcon) AddLateClick(FindNeighbour(start, GetDirection(key)), 0);
     return true;
 }
 
