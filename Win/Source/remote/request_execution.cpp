@@ -65,13 +65,15 @@ RemoteResult GetCaptureResult(const CPreviewWindow& form, std::int32_t titleId) 
 }
 
 // Of a picture that is kept, but has to be taken again. The person at the computer gets a message.
-RemoteResult FindFlaw(const CCamera& camera) {
+RemoteResult FindFlaw(const CCaptureFlow& flow) {
+    const CCamera& camera = *flow.GetCamera();
     if (camera.IsCaptureDamaged()) {
         // The other one was the photographer's.
         const CNoticesForLater notices(ShowNoticesSoon);
-        ShowCameraNotice(CameraNotice::kTwoAtOnce);
-        constexpr auto notice = static_cast<std::int32_t>(CameraNotice::kTwoAtOnce);
-        return {eErrorGeneralCaptureError, GetCatalogueText(kMessCamera, notice)};
+        const std::string text =
+            GetCatalogueText(kMessCamera, static_cast<std::int32_t>(CameraNotice::kTwoAtOnce));
+        ShowMessageText((text + "\n" + flow.GetCurrentImageSpec().GetFullPath()).c_str());
+        return {eErrorGeneralCaptureError, text};
     }
     const CaptureState state = camera.GetCaptureInfo().GetResult();
     const CaptureResult flaw = state == CaptureState::kLightChanged ? CaptureResult::kLightChanged
@@ -115,7 +117,7 @@ RemoteResult SetUpAndShoot(CPreviewWindow& form, const CEventPutCameraSetupReque
     return setup.Shoot(form, GetCaptureTypeOfShot(request.m_nType), request, [&form] {
         form.CaptureImage();
         const RemoteResult result = GetCaptureResult(form, kStringError);
-        return result.error == eErrorOK ? FindFlaw(*form.GetCaptureFlow()->GetCamera()) : result;
+        return result.error == eErrorOK ? FindFlaw(*form.GetCaptureFlow()) : result;
     });
 }
 
