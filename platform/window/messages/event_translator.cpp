@@ -1166,6 +1166,8 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
         MessageQueue::Get().FinishEarlierInput();
         if (!guarded) return true;
     }
+    if (receiver->isWindowType() && event->type() == QEvent::KeyRelease)
+        m_reading.NoteRelease(static_cast<const QKeyEvent&>(*event));
     if (receiver->isWindowType() && KeepForQt(static_cast<QWindow*>(receiver), event)) return true;
     if (EndReading(*receiver, *event)) {
         event->accept();

@@ -23,6 +23,10 @@ constexpr quint64 kShortestPauseBefore = 200;
 
 }  // namespace
 
+static int GetKeyNumber(const QKeyEvent& event) {
+    return event.nativeScanCode() != 0 ? static_cast<int>(event.nativeScanCode()) : event.key();
+}
+
 void LostReading::Add(const QKeyEvent& press) {
     const quint64 pause = press.timestamp() - m_time;
     const bool goesOn = GoesOn(press.timestamp(), kLongestPause);
@@ -47,7 +51,52 @@ void LostReading::Add(const QKeyEvent& press) {
         m_accented.Clear();
     }
     const QString text = m_accented.Add(press);
-    if (isText) AddText(text);
+    for (Letter& letter : m_letters)
+        letter.pressesSince += letter.isDown ? 1 : 0;
+    if (!isText) return;
+    AddText(text);
+    m_letters.push_back({GetKeyNumber(press), text});
+}
+
+void LostReading::NoteRelease(const QKeyEvent& release) {
+    for (Letter& letter : m_letters) {
+        if (!letter.isDown || letter.key != GetKeyNumber(release) || release.isAutoRepeat()) continue;
+        letter.isDown = false;
+        m_hasSeenRelease = true;
+    }
+}
+
+bool LostReading::IsTypedBesideIt(const Letter& letter) const {
+    return m_hasSeenRelease && (letter.isDown || letter.pressesSince > 1);
+}
+
+QString LostReading::GetTypedBesideIt() const {
+    QString typed;
+    for (const Letter& letter : m_letters)
+        if (IsTypedBesideIt(letter)) typed += letter.text;
+    return typed;
+}
+
+QString LostReading::GetText() const {
+    if (GetTypedBesideIt().isEmpty()) return m_text;
+    QString read;
+    for (const Letter& letter : m_letters)
+        if (!IsTypedBesideIt(letter)) read += letter.text;
+    return read;
+}
+
+CString LostReading::GetFormerText() const {
+    const QString typed = GetTypedBesideIt();
+    if (typed.isEmpty()) return m_formerText;
+    // The caret counts one for the end of a line.
+    QString text = ToQString(m_formerText.String()).replace(QStringLiteral("\r\n"), QStringLiteral("\n"));
+    text = m_formerCaret < 0 ? typed : text.insert(m_formerCaret, typed);
+    return FromQString(text.replace(u'\n', QStringLiteral("\r\n")));
+}
+
+int LostReading::GetFormerCaret() const {
+    const auto typed = static_cast<int>(GetTypedBesideIt().size());
+    return typed > 0 ? std::max(m_formerCaret, 0) + typed : m_formerCaret;
 }
 
 void LostReading::AddComposed(const QString& text, quint64 time) {
@@ -83,6 +132,10 @@ bool LostReading::GoesOn(quint64 time, quint64 longestPause) {
 
 void LostReading::AddText(const QString& text) {
     const bool hasMoved = std::exchange(m_hasMoved, false);
+    if (m_text.isEmpty()) {
+        m_letters.clear();
+        m_hasSeenRelease = false;
+    }
     if (m_text.isEmpty())
         Begin();
     else if (hasMoved)
@@ -164,9 +217,9 @@ void LostReading::Begin() {
     const bool isInField = focus && IsTextField(*focus);
     // A question that has been answered leaves the window that was used before it.
     std::erase_if(m_uses, [](const Use& use) { return !use.window; });
-    const bool isUsed = (focus && !m_uses.empty() && m_uses.back().isInField &&
-                         m_uses.back().window == focus->window()) ||
-                        IsEntryOfList(focus);
+    const bool isUsed =
+        (focus && !m_uses.empty() && m_uses.back().isInField && m_uses.back().window == focus->window()) ||
+        IsEntryOfList(focus);
     const bool isInOther = isInField && !IsForReadings(*focus);
     m_isInNumbers = isInOther && IsForNumbers(*focus);
     m_formerCaret = isInOther && m_typedField == focus ? FindCaret(*focus) : -1;

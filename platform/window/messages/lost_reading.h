@@ -23,6 +23,7 @@ bool IsTextField(const QWidget& widget);
 class LostReading {
 public:
     void Add(const QKeyEvent& press);
+    void NoteRelease(const QKeyEvent& release);
     // What a dead key and others have become in a field, with the time of the last one.
     void AddComposed(const QString& text, quint64 time);
     // Somebody clicks there, maybe while another one reads a text.
@@ -39,15 +40,16 @@ public:
     // No number is read there, whoever has use for the text.
     bool IsInNumbers() const { return m_isInNumbers; }
 
-    const QString& GetText() const { return m_text; }
+    // Without the letters that somebody has typed meanwhile.
+    QString GetText() const;
     // That has got the letters. Null without one.
     QWidget* GetOtherField() const { return m_otherField; }
     // Its letters have chosen another file in a dialog of Qt's.
     void RestoreList() const;
-    // What stood in the field before.
-    const CString& GetFormerText() const { return m_formerText; }
-    // Where somebody was typing it; negative when all of it is to be selected.
-    int GetFormerCaret() const { return m_formerCaret; }
+    // What stood in the field before, with what somebody has typed there since.
+    CString GetFormerText() const;
+    // Behind that; negative when all of it is to be selected.
+    int GetFormerCaret() const;
     // Somebody may go on typing there.
     bool IsTypedInto(const QWidget& field) const;
 
@@ -59,7 +61,21 @@ private:
     void GoOnElsewhere();
     void NoteTyping(quint64 pause);
     bool JoinsTypedText(const QWidget& field) const;
+    // A reader lets go of each key before it presses the next one. A person's stays down for several of
+    // those.
+    struct Letter {
+        int key;
+        QString text;
+        bool isDown = true;
+        int pressesSince = 0;
+    };
+    bool IsTypedBesideIt(const Letter& letter) const;
+    QString GetTypedBesideIt() const;
+
     QString m_text;
+    // Of that text, unless an accent was composed.
+    std::vector<Letter> m_letters;
+    bool m_hasSeenRelease = false;
     bool m_isLost = false;
     // The keyboard may be elsewhere since the last letter.
     bool m_hasMoved = false;

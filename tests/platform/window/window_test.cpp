@@ -882,6 +882,31 @@ TEST_F(WindowTest, AReadingIsOnlyForAFieldThatSomebodyHasUsed) {
         reading.Add(end);
     }
 
+    // The next letter of that text comes beside it, and is held down for longer than the reader's keys.
+    const auto release = [&](char letter) {
+        QKeyEvent event(QEvent::KeyRelease, letter, {}, QString(QChar(letter)));
+        event.setTimestamp(time);
+        reading.NoteRelease(event);
+    };
+    for (const bool isFirst : {true, false}) {
+        reading.NoteUse(field);
+        field.setText("the moth");
+        add("h", 5000);
+        release('h');
+        if (isFirst) add("e", 150);
+        for (const char* letter : {"P", "i", "a"}) {
+            add(letter, isFirst || *letter != 'P' ? 4 : 150);
+            release(*letter);
+            if (!isFirst && *letter == 'P') add("e", 2);
+        }
+        EXPECT_TRUE(isLost());
+        EXPECT_EQ(reading.GetText(), "Pia");
+        EXPECT_EQ(reading.GetFormerText(), "the mothe");
+        EXPECT_EQ(reading.GetFormerCaret(), 9);
+        reading.Add(end);
+        release('e');
+    }
+
     // As on the way to another folder.
     QDialog dialog;
     const QPushButton up("Up", &dialog);

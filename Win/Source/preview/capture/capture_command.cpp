@@ -204,9 +204,9 @@ void CPreviewWindow::FetchReleasedShot() {
     CaptureDestination taken = m_shotNames->GetFirst();
     // That of then may be gone, or still as full or write-protected as the user was told.
     const auto size = static_cast<double>(m_pCamera->EstimateCaptureFileSize(CaptureType::kSingleShot));
-    const bool isStillRefused = taken.folder.IsEqual(m_refusedFolder) &&
-                                (gStreamFactory->GetFreeSpace(taken.folder) < size ||
-                                 !MayWriteInFolder(taken.folder.GetFullPath()));
+    const bool isStillRefused =
+        taken.folder.IsEqual(m_refusedFolder) &&
+        (gStreamFactory->GetFreeSpace(taken.folder) < size || !MayWriteInFolder(taken.folder.GetFullPath()));
     if (!FileOrFolderExists(taken.folder.GetFullPath()) || isStillRefused) taken.folder = current.folder;
     if (!IsSame(taken, {m_pThumbnailHandler->GetCurrentFolder(), current.name}))
         m_pThumbnailHandler->SetDestination(taken);
