@@ -183,18 +183,9 @@ static int FindCaret(const QWidget& field) {
     return !lines || lines->textCursor().hasSelection() ? -1 : lines->textCursor().position();
 }
 
-static bool IsBehindWord(const QWidget& field, int caret) {
-    const auto* const line = qobject_cast<const QLineEdit*>(&field);
-    const auto* const lines = qobject_cast<const QPlainTextEdit*>(&field);
-    const QString text = line ? line->text() : lines ? lines->toPlainText() : QString();
-    return caret > 0 && caret <= text.size() && text[caret - 1].isLetterOrNumber();
-}
-
-// Somebody else's, whoever has clicked there.
+// Somebody else's, whoever has clicked there. Where all was deleted, the field waits for it.
 bool LostReading::JoinsTypedText(const QWidget& field) const {
-    constexpr std::uint64_t timeToTakeReader = 1500;
-    return m_formerCaret >= 0 &&
-           (IsBehindWord(field, m_formerCaret) || GetTickCount64() - m_typingTime < timeToTakeReader);
+    return m_formerCaret >= 0 && !GetTextOf(field).IsEmpty();
 }
 
 // Somebody gives it another name just now, as a new folder.

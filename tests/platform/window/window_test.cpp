@@ -869,15 +869,14 @@ TEST_F(WindowTest, AReadingIsOnlyForAFieldThatSomebodyHasUsed) {
     add("2");
     EXPECT_FALSE(isLost());
 
-    // It doesn't go on a word that was typed there, nor into the midst of a text.
-    for (const auto& [typed, pause, isOfOthers] :
-         {std::tuple("Vito Salis", 5000, true), {"Inv. ", 5000, false}, {"Vito ", 400, true}}) {
+    // It goes on no text that was typed there.
+    for (const char* typed : {"Vito Salis", "Two prints. ", ""}) {
         reading.NoteUse(field);
         field.setText(typed);
         add("x", 5000);
-        add("K", pause);
+        add("K", 5000);
         add("2");
-        EXPECT_EQ(isLost(), isOfOthers) << typed;
+        EXPECT_EQ(isLost(), *typed != 0) << typed;
         EXPECT_EQ(reading.GetFormerCaret(), field.text().size()) << typed;
         reading.Add(end);
     }
