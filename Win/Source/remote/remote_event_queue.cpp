@@ -49,7 +49,7 @@ void CRemoteEventQueue::RunNext() {
     };
     std::erase_if(m_requests, isGone);
     if (m_requests.empty()) m_blockedSince.reset();
-    if (!CanRun() || MustWaitForCaptureButton()) return;
+    if (!CanRun() || MustWaitForCaptureButton() || MustWaitForFlash(*m_requests.front())) return;
     const std::unique_ptr<CEventHeader> request = std::move(m_requests.front());
     m_requests.pop_front();
     const std::uint64_t begin = GetTickCount64();

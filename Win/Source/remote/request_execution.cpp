@@ -15,6 +15,7 @@
 #include "Win/Source/shell/busy.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_texts.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/capture/devices/device.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
@@ -192,6 +193,15 @@ bool IsRemoteBusy() {
 bool IsCaptureButtonDisabled() {
     const CPreviewWindow* form = GetMainPreviewWindow();
     return !form || (form->IsCameraMode() && !form->CanCapture());
+}
+
+bool MustWaitForFlash(const CEventHeader& request) {
+    const CPreviewWindow* form = GetMainPreviewWindow();
+    const bool isShot = request.m_nType == EEventType::kSingleShot ||
+                        request.m_nType == EEventType::kMultiShot ||
+                        request.m_nType == EEventType::kMicroStep || request.m_nType == EEventType::kPreview;
+    return isShot && form && form->IsCameraMode() && form->IsCurrentBackOfType(BackType::kEdition) &&
+           form->GetCaptureFlow()->GetCamera()->GetProtocol()->GetRemainingRechargeTime() > 0;
 }
 
 void HandleRemoteRequest(const CEventHeader& request) {

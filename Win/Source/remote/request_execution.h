@@ -9,6 +9,9 @@ struct CEventHeader;
 bool IsRemoteBusy();
 // A request that runs now is answered "busy".
 bool IsCaptureButtonDisabled();
+// For a shot, while the flash recharges: a back that has room for one picture only would lose what the
+// photographer takes meanwhile.
+bool MustWaitForFlash(const CEventHeader& request);
 
 // Only while IsRemoteBusy is false. Sends the response, whatever happens, and logs a failure. No message box
 // opens meanwhile.

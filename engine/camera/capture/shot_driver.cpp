@@ -151,6 +151,8 @@ BackResult CShotDriver::FollowExposure(std::int32_t shot) {
         // A bank back keeps the flash's time by itself within a series.
         const bool keepsTime = shot > 0 && m_back.GetBackType() == BackType::kBank;
         if (!keepsTime && !IsDark()) started = WaitForFlash();
+        // One that was taken at the camera meanwhile is fetched first.
+        if (started == BackResult::kOK && m_watch && m_watch->HasSeenShot()) started = BackResult::kBusy;
         if (!keepsTime && started == BackResult::kOK) started = WaitUntilShotDone(m_camera, progress, false);
         if (started == BackResult::kOK) started = StartExposure(shot);
     }
