@@ -33,18 +33,15 @@ void LostReading::Add(const QKeyEvent& press) {
     m_lastPause = goesOn ? pause : 0;
     const bool isEnd = press.key() == Qt::Key_Return || press.key() == Qt::Key_Enter;
     const bool isText = !press.text().isEmpty() && press.text()[0].isPrint();
-    // Leads to a field.
-    const bool isUse = press.key() == Qt::Key_Tab || press.key() == Qt::Key_Backtab;
-    constexpr int changes[] = {Qt::Key_Backspace, Qt::Key_Delete, Qt::Key_Left,
-                               Qt::Key_Right,     Qt::Key_Home,   Qt::Key_End};
+    constexpr int changes[] = {Qt::Key_Tab,  Qt::Key_Backtab, Qt::Key_Backspace, Qt::Key_Delete,
+                               Qt::Key_Left, Qt::Key_Right,   Qt::Key_Home,      Qt::Key_End};
     const bool isTyping = (!goesOn && !m_text.isEmpty()) || std::ranges::count(changes, press.key()) > 0;
     const bool isCommand = press.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
     // Somebody else's, while the reader sends its text.
-    if (goesOn && !m_text.isEmpty() && (isUse || isTyping || isCommand)) {
+    if (goesOn && !m_text.isEmpty() && (isTyping || isCommand)) {
         m_hasMoved = true;
         return;
     }
-    if (isUse && QApplication::focusWidget()) NoteUse(*QApplication::focusWidget());
     if (isTyping) NoteTyping(pause);
     if (!goesOn || isEnd || isCommand) {
         m_text.clear();
@@ -208,9 +205,7 @@ void LostReading::Begin() {
     const bool isInField = focus && IsTextField(*focus);
     // A question that has been answered leaves the window that was used before it.
     std::erase_if(m_uses, [](const Use& use) { return !use.window; });
-    const bool isUsed =
-        (focus && !m_uses.empty() && m_uses.back().isInField && m_uses.back().window == focus->window()) ||
-        IsEntryOfList(focus);
+    const bool isUsed = (focus && !m_uses.empty() && m_uses.back().field == focus) || IsEntryOfList(focus);
     const bool isInOther = isInField && !IsForReadings(*focus);
     m_isInNumbers = isInOther && IsForNumbers(*focus);
     m_formerCaret = isInOther && m_typedField == focus ? FindCaret(*focus) : -1;
@@ -247,9 +242,11 @@ void LostReading::NoteUse(const QWidget& widget, quint64 time) {
     m_typedField.clear();
     if (widget.window()->windowType() == Qt::Popup) return;
     const bool isAgain = !m_uses.empty() && m_uses.back().window == widget.window();
-    const bool wasInField = isAgain && m_uses.back().isInField;
+    QPointer<QWidget> field = isAgain ? m_uses.back().field : nullptr;
+    if (IsTextField(widget))
+        field = widget.focusProxy() ? widget.focusProxy() : const_cast<QWidget*>(&widget);
     std::erase_if(m_uses, [&](const Use& use) { return use.window == widget.window(); });
-    m_uses.push_back({widget.window(), wasInField || IsTextField(widget)});
+    m_uses.push_back({widget.window(), field});
 }
 
 bool LostReading::EndsText(const QKeyEvent& press) const {

@@ -95,11 +95,12 @@ private:
     // By hand, since the last click.
     QPointer<QWidget> m_typedField;
     std::uint64_t m_typingTime = 0;
-    // That somebody has clicked in, or reached with Tab, the last one at the end.
+    // That somebody has clicked in, the last one at the end.
     struct Use {
         QPointer<QWidget> window;
-        // Also in a field for texts. Whoever looks for a folder doesn't mean the field that has the keyboard.
-        bool isInField;
+        // For texts. Whoever looks for a folder there, or goes on with Tab, doesn't mean the one that has the
+        // keyboard.
+        QPointer<QWidget> field;
     };
     std::vector<Use> m_uses;
 };
