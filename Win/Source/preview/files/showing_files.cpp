@@ -20,6 +20,8 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "common/clock.h"
+#include "common/scope_exit.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_setting.h"
@@ -81,6 +83,16 @@ void CPreviewWindow::OpenFiles(const std::vector<CString>& paths) {
 }
 
 void CPreviewWindow::ShowSelectedImage() {
+    // Nobody waits that long for a disk that sleeps: what was clicked and typed meanwhile is for the window
+    // where it was done.
+    constexpr std::uint64_t longestWait = 1000;
+    const std::uint64_t start = GetTickCount64();
+    const CWnd* const active = CWnd::GetActiveWindow();
+    const HWND window = active ? active->m_hWnd : nullptr;
+    const ScopeExit goBack([=] {
+        CWnd* const former = CWnd::FromHandlePermanent(window);
+        if (former && GetTickCount64() - start > longestWait) former->SetForegroundWindow();
+    });
     if (const CRawImageFile* selected = m_pThumbnailHandler->GetFirstSelected())
         ShowImage(selected->GetFileSpec());
 }
