@@ -49,7 +49,9 @@ void CRemoteEventQueue::RunNext() {
     };
     std::erase_if(m_requests, isGone);
     if (m_requests.empty()) m_blockedSince.reset();
-    if (!CanRun() || MustWaitForCaptureButton() || MustWaitForFlash(*m_requests.front())) return;
+    if (!CanRun() || MustWaitForCaptureButton() ||
+        MustWaitForFlash(*m_requests.front(), GetTickCount64() - m_nextWaitsSince))
+        return;
     const std::unique_ptr<CEventHeader> request = std::move(m_requests.front());
     m_requests.pop_front();
     const std::uint64_t begin = GetTickCount64();

@@ -195,12 +195,14 @@ bool IsCaptureButtonDisabled() {
     return !form || (form->IsCameraMode() && !form->CanCapture());
 }
 
-bool MustWaitForFlash(const CEventHeader& request) {
+bool MustWaitForFlash(const CEventHeader& request, std::uint64_t waited) {
+    // Each of those shots may begin the wait anew.
+    constexpr std::uint64_t longest = 10'000;
     const CPreviewWindow* form = GetMainPreviewWindow();
     const bool isShot = request.m_nType == EEventType::kSingleShot ||
                         request.m_nType == EEventType::kMultiShot ||
                         request.m_nType == EEventType::kMicroStep || request.m_nType == EEventType::kPreview;
-    return isShot && form && form->IsCameraMode() && form->IsCurrentBackOfType(BackType::kEdition) &&
+    return isShot && waited < longest && form && form->IsCameraMode() &&
            form->GetCaptureFlow()->GetCamera()->GetProtocol()->GetRemainingRechargeTime() > 0;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 // Carries out a remote request on the preview window, as if the user had changed its controls and pressed
 // Capture. Main thread only.
 
@@ -9,9 +11,9 @@ struct CEventHeader;
 bool IsRemoteBusy();
 // A request that runs now is answered "busy".
 bool IsCaptureButtonDisabled();
-// For a shot, while the flash recharges: a back that has room for one picture only would lose what the
-// photographer takes meanwhile.
-bool MustWaitForFlash(const CEventHeader& request);
+// For a shot that has waited so long, while the flash recharges: the photographer's next ones would have its
+// exposure, or be lost by a back that has room for one picture only.
+bool MustWaitForFlash(const CEventHeader& request, std::uint64_t waited);
 
 // Only while IsRemoteBusy is false. Sends the response, whatever happens, and logs a failure. No message box
 // opens meanwhile.
