@@ -276,6 +276,13 @@ protected:
                 save->setEnabled(true);
             return QFileDialog::eventFilter(object, event);
         }
+        // In a text that is read it would open the list, and nobody is there to close it.
+        if (event->type() == QEvent::KeyPress) {
+            constexpr quint64 pauseInText = 100;
+            const auto& key = static_cast<const QKeyEvent&>(*event);
+            const quint64 pause = key.timestamp() - std::exchange(m_lastKeyOnTypes, key.timestamp());
+            if (key.key() == Qt::Key_Space && pause < pauseInText) return true;
+        }
         const bool isInput = event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress ||
                              event->type() == QEvent::Wheel;
         if (field && isInput) m_nameBeforeType = field->text();
@@ -340,6 +347,7 @@ private:
         QApplication::sendEvent(&field, &instead);
         return true;
     }
+    quint64 m_lastKeyOnTypes = 0;
     // Null where the dialog is not Qt's own.
     QLineEdit* GetNameField() const { return findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); }
 

@@ -638,6 +638,12 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     if (IsPress(*event)) s_acceptedText.reset();
     NativeWindow* window = NativeWindow::FromWidget(receiver);
     NativeWindow* capture = NativeWindow::Find(GetCaptureHandle());
+    // The click before it has ended, though the program hasn't looked at that yet.
+    const bool isNextClick =
+        event->type() == QEvent::MouseButtonPress && event->buttons() == Qt::MouseButtons(event->button());
+    if (isNextClick) m_isAfterCapture = MessageQueue::Get().IsCollecting();
+    if (m_isAfterCapture) capture = nullptr;
+    if (event->type() == QEvent::MouseButtonRelease) m_isAfterCapture = false;
     if (!window && !capture) return false;
     NativeWindow* target = capture ? capture : EnabledWindow(window);
     const HWND formerField = IsPress(*event) ? EndInterruptionByClick() : nullptr;

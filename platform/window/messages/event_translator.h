@@ -116,6 +116,8 @@ private:
     AccentedText m_accented;
     // Of fields that may get them only when the program has done its work.
     std::deque<CString> m_formerTexts;
+    // The mouse is no longer held for what the program still looks at.
+    bool m_isAfterCapture = false;
 
     // A key that PreTranslateMessage saw before Qt looked for its shortcuts.
     struct EarlyKey {

@@ -219,6 +219,9 @@ void CIconViewer::OnVScroll(UINT code, UINT position, CWnd* scrollBar) {
 void CIconViewer::OnLButtonDown(UINT flags, CPoint point) {
     const std::int32_t index = FindSeenIcon(point);
     m_lastClick = {GetTickCount64(), index == kNoIcon ? CFileSpec() : GetIconFileSpec(index)};
+    // Whoever has gone on to a field meanwhile types there.
+    const CWnd* const formerFocus = GetFocus();
+    const std::uint64_t click = GetLastClick();
     if (index == kNoIcon) {
         DeselectAll();
         m_pFetcherTool->HandleLButtonDown(flags, point);
@@ -239,7 +242,7 @@ void CIconViewer::OnLButtonDown(UINT flags, CPoint point) {
         if (HaveIconsMovedBeforeClick(kTimeToNotice)) m_bSelectionInDoubt = true;
     }
     UpdateWindowButtons();
-    SetFocus();
+    if (GetFocus() == formerFocus && GetLastClick() == click) SetFocus();
 }
 
 void CIconViewer::ExplainLeavingOut(const CFileSpec& file) {
