@@ -1,7 +1,7 @@
 // A barcode reader types a text and ends it with Return, wherever the keyboard is. This notices one that is
-// for no other field than the one for readings: those for words only mean one once somebody has clicked in
-// their window, and never beside what was typed there. The translator tells it of each key and click
-// that come from the desktop.
+// for no other field than the one for readings: those for words only mean one once somebody has clicked into
+// them, and never beside what was typed there. The translator tells it of each key and click that come from
+// the desktop.
 #pragma once
 
 #include <QAbstractItemView>
