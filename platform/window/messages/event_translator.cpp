@@ -642,7 +642,7 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     const bool isNextClick =
         event->type() == QEvent::MouseButtonPress && event->buttons() == Qt::MouseButtons(event->button());
     if (isNextClick) m_isAfterCapture = MessageQueue::Get().IsCollecting();
-    if (m_isAfterCapture) capture = nullptr;
+    if (m_isAfterCapture && MessageQueue::Get().IsCollecting()) capture = nullptr;
     if (event->type() == QEvent::MouseButtonRelease) m_isAfterCapture = false;
     if (!window && !capture) return false;
     NativeWindow* target = capture ? capture : EnabledWindow(window);

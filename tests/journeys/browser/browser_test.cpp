@@ -1198,6 +1198,12 @@ TEST_F(ClassPhotos, ANameIsReadWhileAnotherPictureIsRenamed) {
         user.Do([] { ReadBarcode("Jonas Rey", 1); });
         user.WaitUntilIdle();
         EXPECT_EQ(name.GetWindowText(), "Jonas Rey");
+        // The end of a name that is typed may be as quick.
+        SelectName(user, "Wera Zogg");
+        typeByHand("Joha");
+        user.Do([] { ReadBarcode("na", 1); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(name.GetWindowText(), "Johana");
     });
 }
 

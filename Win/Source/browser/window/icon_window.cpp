@@ -105,9 +105,11 @@ void CEditIconWindow::OnChar(UINT character, UINT repeatCount, UINT flags) {
 void CEditIconWindow::EndReading(const CString& nameOfLast) {
     const auto reading = std::exchange(m_readingInside, std::nullopt);
     if (!reading || reading->first.IsEmpty()) return;
-    // A card that has turned up is no rest of the word that somebody has begun.
+    // A card that has turned up is no rest of the word that somebody has begun. A few quick letters may be.
+    constexpr int longestTyped = 3;
     const auto last = static_cast<unsigned char>(reading->first.String().back());
-    const bool joinsWord = last >= 0x80 || std::isalnum(last) != 0;
+    const bool joinsWord =
+        reading->second.GetLength() > longestTyped && (last >= 0x80 || std::isalnum(last) != 0);
     if (joinsWord || reading->first == nameOfLast) SetWindowText(reading->second);
 }
 

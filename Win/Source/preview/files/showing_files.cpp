@@ -91,7 +91,9 @@ void CPreviewWindow::ShowSelectedImage() {
     const HWND window = active ? active->m_hWnd : nullptr;
     const ScopeExit goBack([=] {
         CWnd* const former = CWnd::FromHandlePermanent(window);
-        if (former && GetTickCount64() - start > longestWait) former->SetForegroundWindow();
+        const bool isLate = GetTickCount64() - start > longestWait;
+        // Not from another program.
+        if (former && isLate && CWnd::GetForegroundWindow()) former->SetForegroundWindow();
     });
     if (const CRawImageFile* selected = m_pThumbnailHandler->GetFirstSelected())
         ShowImage(selected->GetFileSpec());
