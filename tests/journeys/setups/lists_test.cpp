@@ -1176,7 +1176,7 @@ TEST_F(FramesJourney, AFrameIsMadeSizedSplitRenamedHiddenAndDeleted) {
         Dismiss(user, "Split", "OK");
         ClickRow(user, window, "Strip");
         user.Enter(user.Control(window, 1002), "2,5");
-        Push(user, window, "Apply");
+        user.Press(VK_RETURN);
 
         ClickRow(user, window, "Strip 2");
         Push(user, window, "Rename...");
@@ -1186,12 +1186,16 @@ TEST_F(FramesJourney, AFrameIsMadeSizedSplitRenamedHiddenAndDeleted) {
         ClickRow(user, window, "Strip 3", 10);
         user.WaitUntilIdle();
         user.SavePicture("frames");
+        ClickRow(user, window, "Strip");
+        user.Enter(user.Control(window, 1003), "4,7");
+        user.Do([&] { window.PostMessage(WM_CLOSE); });
     });
     Run([&](User& user) {
         EXPECT_TRUE(IsOffered("Strip") && IsOffered("Middle"));
         EXPECT_FALSE(IsOffered("Strip 3"));
         ASSERT_TRUE(Find("Middle"));
         EXPECT_FLOAT_EQ(Find("Middle")->offset, 5.5f);
+        EXPECT_FLOAT_EQ(GetFrameManager().GetMaxResolution(Find("Strip")->id, -1), 4.7f);
         EXPECT_EQ(GetFrameManager().ResolveFrameId(Find("Strip")->id, 2), Find("Middle")->id);
 
         Preferences().SetAutoFrame(false);

@@ -138,12 +138,17 @@ void CFrameWindow::ShowSelection() {
     m_width = RoundLength(GetFrameManager().GetMaxResolution(GetSelectedId(), -1));
     m_length = RoundLength(frame ? frame->length : 0);
     UpdateData(false);
+    m_shownSizes = GetSizeTexts();
 
     const bool isCustom = frame && frame->IsCustom();
     for (const UINT control : {kOffset, kWidth, kLength, kApply, kRename, kDelete})
         DlgItemEnable(this, control, isCustom);
     DlgItemEnable(this, kNew, frame != nullptr);
     DlgItemEnable(this, kSplit, isCustom && CountPossibleParts(*frame) >= 2);
+}
+
+CString CFrameWindow::GetSizeTexts() const {
+    return GetDlgItemText(kOffset) + " " + GetDlgItemText(kWidth) + " " + GetDlgItemText(kLength);
 }
 
 void CFrameWindow::OnItemChanged(NMHDR* notification) {
@@ -192,12 +197,30 @@ bool CFrameWindow::CheckName(const CString& name, FrameId ownId) {
 }
 
 void CFrameWindow::OnApply() {
-    if (!GetFrameToChange() || !UpdateData(true)) return;
+    Apply();
+}
+
+bool CFrameWindow::Apply() {
+    if (!GetFrameToChange()) return true;
+    if (!UpdateData(true)) return false;
     const FrameId id = GetSelectedId();
     ResizeCustomFrame(GetFrameManager(), id, static_cast<float>(m_offset), static_cast<float>(m_width),
                       static_cast<float>(m_length));
     if (id == GetCurrentFrameNumber()) ChooseFrameAnew(*GetPreviewWindow(), id);
     PublishChange(id);
+    return true;
+}
+
+bool CFrameWindow::HandleKeyDown(MSG* message) {
+    const CWnd* focus = GetFocus();
+    const bool isInField = focus && focus->GetDlgCtrlID() >= kOffset && focus->GetDlgCtrlID() <= kLength;
+    if (message->wParam != VK_RETURN || !isInField) return CTableWindow::HandleKeyDown(message);
+    Apply();
+    return true;
+}
+
+void CFrameWindow::OnClose() {
+    if (IsAppQuitting() || GetSizeTexts() == m_shownSizes || Apply()) CTableWindow::OnClose();
 }
 
 // The new frame begins as a copy of the selected one.

@@ -18,10 +18,14 @@ public:
     void ShowFrame(FrameId frameId);
 
     bool OnInitDialog() override;
+    // Return applies the sizes.
+    bool HandleKeyDown(MSG* message) override;
 
 protected:
     const MessageMap& GetMessageMap() const override;
     void DoDataExchange(CDataExchange* exchange) override;
+    // What was typed counts, unless Escape closes the window.
+    void OnClose() override;
 
 private:
     // kNoFrame and null for none.
@@ -30,6 +34,7 @@ private:
     // Null also while a command runs, which may be scanning with the frame.
     const FrameFormat* GetFrameToChange() const;
     void ShowSelection();
+    CString GetSizeTexts() const;
     // Tells the user what is wrong with it.
     static bool CheckName(const CString& name, FrameId ownId);
     static bool MeasureHolder(std::vector<HolderAperture>& apertures);
@@ -39,6 +44,8 @@ private:
     void OnItemChanged(NMHDR* notification);
     void OnTicksChanged();
     void OnApply();
+    // False when a number is outside the limits, which the user is told.
+    bool Apply();
     void OnNew();
     void OnRename();
     void OnSplit();
@@ -48,6 +55,7 @@ private:
     double m_offset = 0;
     double m_width = 0;
     double m_length = 0;
+    CString m_shownSizes;
     CString m_lastName;
     bool m_filling = false;
 };
