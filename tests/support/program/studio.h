@@ -5,6 +5,7 @@
 
 #include <lcms2.h>
 
+#include <algorithm>
 #include <cmath>
 #include <thread>
 
@@ -109,9 +110,17 @@ protected:
     static void ChooseDevice(
         User& user, const std::string& text, DeviceColumn column = kDeviceKind,
         const std::function<void()>& beforeOK = [] {}) {
-        // The one that was chosen before may still be read.
-        user.WaitUntil([&user] { return user.CanChoose("Maintenance > Devices"); });
-        user.Choose("Maintenance > Devices");
+        const auto isOpen = [] {
+            return std::ranges::any_of(CWnd::GetTopLevelWindows(), [](const CWnd* window) {
+                return window->IsWindowVisible() && window->GetWindowText() == "Devices";
+            });
+        };
+        // The one that was chosen before may still be read, and a shot that is fetched just then costs the
+        // command.
+        while (!isOpen()) {
+            user.WaitUntil([&] { return isOpen() || user.CanChoose("Maintenance > Devices"); });
+            if (!isOpen()) user.Choose("Maintenance > Devices");
+        }
         CWnd& dialog = user.WaitForWindow("Devices");
         auto& list = dynamic_cast<CListCtrl&>(user.Control(dialog, 1890));
         int row = 0;
