@@ -361,6 +361,45 @@ TEST_F(RemoteJourney, TheUserOpensWindowsDuringAShotAndTurnsThePictureBetweenTwo
     });
 }
 
+TEST_F(RemoteJourney, AShotAtTheCameraHasThePersonsExposureWhileAClientsWaitsForTheFlash) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        const auto readTone = [&] {
+            WaitForPicture(user);
+            return GetGValue(user.GetPixel(View(), ToView({0.5, 0.2})));
+        };
+        const std::string folder = HostPath(GetScratchpadFolder());
+        const auto release = [&](std::size_t files) {
+            m_back->PressShutter();
+            user.WaitUntil([&] { return ListQvx(folder).size() == files && !CBusyLock::IsBusy(); });
+            return readTone();
+        };
+        const int persons = release(1);
+        user.Do([] {
+            GetApp()->GetPreferences()->SetFlashDelay(90);
+            Form().ApplyCameraPreferences();
+        });
+        const std::int32_t shutter = CodeOf(GetSetup(*client).m_ShutterSpeeds, "1/250");
+        int clients = 0;
+        for (int shot = 0; shot < 2; ++shot) {
+            Wish wish = IntoShoot("Vase");
+            wish.m_nShutterSpeed = shutter;
+            client->Send(kSingleShot, std::move(wish));
+            if (shot == 1) {
+                EXPECT_NEAR(release(2), persons, 6);
+                EXPECT_EQ(ListShoot().size(), 1U) << "the client's shot has not waited";
+                user.Do([&] { m_clock->Advance(9000); });
+            }
+            ExpectSuccess(client->Receive());
+            const int tone = readTone();
+            if (shot == 0) clients = tone;
+            EXPECT_NEAR(tone, clients, 6);
+        }
+        EXPECT_LT(clients, persons - 40);
+    });
+}
+
 TEST_F(RemoteJourney, ACaptureThatIsPressedDuringAClientsShotFollowsIt) {
     Run([&](User& user) {
         StartServer(user);
