@@ -605,6 +605,23 @@ void RandomArchivist::FollowShownPicture(const Deed& deed) {
     m_shown.pastLooks.insert(look);
 }
 
+static bool AreOnly(const std::string& differences, std::initializer_list<const char*> keys) {
+    std::istringstream lines(differences);
+    std::string line;
+    std::getline(lines, line);
+    while (std::getline(lines, line)) {
+        const std::string key = line.substr(0, line.find(": "));
+        if (std::ranges::none_of(keys, [&](const char* one) { return key.find(one) != key.npos; }))
+            return false;
+    }
+    return true;
+}
+
+// Beside the last scan of a run they are for the next film.
+static bool AreOfOutput(const std::string& differences) {
+    return AreOnly(differences, {"Mode", "Zoom", "Resolution"});
+}
+
 void RandomArchivist::CompareFile(const Deed& deed, const fs::path& path, const WatchedFile& now) {
     const WatchedFile& before = m_files.at(path);
     EXPECT_TRUE(now.bytes == before.bytes || (deed.makesFiles && m_batchFiles.contains(path)))
@@ -614,9 +631,11 @@ void RandomArchivist::CompareFile(const Deed& deed, const fs::path& path, const 
     EXPECT_EQ(now.caption, before.caption) << "Broken: " << path;
     EXPECT_EQ(now.isApproved, before.isApproved) << "Broken: " << path;
     // What the user does to the shown picture may wait until it is left. When another of its looks is chosen,
-    // the changes before it are in the file.
+    // the changes before it are in the file. The last frame of a film may have got its turn alone, when a
+    // setup for the next film is chosen beside it.
     const bool isPending =
-        path == m_shown.file && (now.look == before.look || m_shown.pastLooks.contains(now.look));
+        path == m_shown.file && (AreOnly(CompareLooks(before.look, now.look), {"Mirror", "Rotation"}) ||
+                                 m_shown.pastLooks.contains(now.look));
     // A setup for the last frame of a film is for the next film, and the frame has it in its list.
     const bool isForNextFilm = now.look == before.look && now.otherLooks.contains(m_looks[path]);
     EXPECT_EQ(isPending || isForNextFilm ? "" : CompareLooks(now.look, m_looks[path]), "")
@@ -626,20 +645,6 @@ void RandomArchivist::CompareFile(const Deed& deed, const fs::path& path, const 
     EXPECT_TRUE(std::ranges::includes(now.otherLooks, before.otherLooks) ||
                 now.otherLooks.contains(before.look))
         << "Broken: older settings of " << path;
-}
-
-// Beside the last scan of a run they are for the next film.
-static bool AreOfOutput(const std::string& differences) {
-    std::istringstream lines(differences);
-    std::string line;
-    std::getline(lines, line);
-    while (std::getline(lines, line)) {
-        const std::string key = line.substr(0, line.find(": "));
-        if (key.find("Mode") == key.npos && key.find("Zoom") == key.npos &&
-            key.find("Resolution") == key.npos)
-            return false;
-    }
-    return true;
 }
 
 // The next start compares with them.
