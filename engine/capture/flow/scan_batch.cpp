@@ -204,6 +204,7 @@ FrameSearch CCaptureFlow::ScanBatch::MakeSearch() const {
             .limits = m_limits,
             .nominalAllowed =
                 !m_preferences.GetAutoLevels() && m_preferences.GetFilmTypeOption() != kAutomaticFilmType,
+            .isPositive = m_preferences.GetFilmTypeOption() == 1 + kFilmPositive,
             .zoomPercent = m_preferences.GetQvxDPIResize(),
             .maxMegabytes = m_preferences.GetQvxMaxSize()};
 }

@@ -80,6 +80,8 @@ struct FrameSearch {
     FrameLimits limits;
     // Nominal frames need no pre-scan, since their levels are not wanted.
     bool nominalAllowed = false;
+    // Of the user's choice, so that nothing in the pictures is taken for the mask of a negative.
+    bool isPositive = false;
     // The size of the scans to come, for which each frame is focused. 0 megabytes is no limit.
     std::int32_t zoomPercent = 100;
     std::int32_t maxMegabytes = 0;

@@ -73,7 +73,8 @@ CFilmDetector::LineStatistics CFilmDetector::MeasureLine(const Edges& edges) {
 // Dark, or without a picture.
 bool CFilmDetector::IsFlat(const LineStatistics& line) {
     constexpr std::int32_t maskAngle = 9;
-    const bool isMask = GetColorAngle(line.means, kFilmMaskColor) < maskAngle && line.means[0] > 6000;
+    const bool isMask =
+        m_setup.mayHaveMask && GetColorAngle(line.means, kFilmMaskColor) < maskAngle && line.means[0] > 6000;
     const bool isFlat = isMask
                             ? line.variationSum < 12
                             : std::ranges::max(line.variations) < 2 || std::ranges::max(line.deviations) < 15;

@@ -216,7 +216,7 @@ public:
 
     // Of the film in the middle of a frame of that width; -1 without any.
     std::int32_t FindFilmType(double width) {
-        CFilmDetector& detector = PrepareDetector(width, false, false);
+        CFilmDetector& detector = PrepareDetector({.seenWidth = width}, false);
         detector.Begin();
         for (std::int32_t count = 0; const std::uint16_t* line = ReadLine(); ++count) {
             if (count < m_scanner.m_window.GetRingDepth()) continue;
@@ -235,6 +235,7 @@ public:
         double width = 0;
         double seenWidth = 0;
         bool findsEdges = false;
+        bool mayHaveMask = true;
         std::int32_t longestGap = 0;
         std::int32_t leastFilmLines = 0;
         std::size_t mostFrames = std::numeric_limits<std::size_t>::max();
@@ -253,7 +254,7 @@ public:
         }
         // The position may begin between two lines.
         const double missedLines = m_nextLine - start * m_linesPerCm;
-        CFilmDetector& detector = PrepareDetector(rules.seenWidth, rules.findsEdges, true);
+        CFilmDetector& detector = PrepareDetector(rules, true);
         detector.Begin();
         CFrameRuns runs(rules.longestGap);
         std::vector<FoundFrame> frames;
@@ -380,12 +381,12 @@ private:
         return m_scanner.m_link.IsAborted() ? nullptr : line;
     }
 
-    CFilmDetector& PrepareDetector(double width, bool findsEdges, bool mayUseShading) {
+    CFilmDetector& PrepareDetector(const Rules& rules, bool mayUseShading) {
         const LightFigures& light = m_scanner.m_light;
         const bool usesShading =
             mayUseShading && m_scanner.m_shading.GetTake() == m_scanner.m_window.GetTake();
         const bool knowsEdges = usesShading && light.rightEdge > 0;
-        const double reach = std::max(width * m_pixelsPerCm, double{kNarrowestDetectedLine}) / 2;
+        const double reach = std::max(rules.seenWidth * m_pixelsPerCm, double{kNarrowestDetectedLine}) / 2;
         m_seen = {std::max(SaturateToInt(GetCentre() - reach),
                            knowsEdges ? light.leftEdge : m_scanner.m_window.GetRawLeftSkip()),
                   std::min(SaturateToInt(GetCentre() + reach),
@@ -396,9 +397,10 @@ private:
         m_seen.right = std::clamp(m_seen.right, m_seen.left + kNarrowestDetectedLine, pixels);
 
         CFilmDetector& detector = m_detector.emplace(CFilmDetector::Setup{
-            .findsEdges = findsEdges,
+            .findsEdges = rules.findsEdges,
             .profilesJumps = true,
             .countsColors = true,
+            .mayHaveMask = rules.mayHaveMask,
             .lineWidth = m_scanner.m_window.GetRawPixels(),
             .analysisStart = m_seen.left,
             .analysisLength = m_seen.right - m_seen.left,
@@ -580,6 +582,7 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
         const FrameSweep::Rules rules{.width = width,
                                       .seenWidth = aperture > 0 ? aperture : width,
                                       .findsEdges = detectsEdges,
+                                      .mayHaveMask = !search.isPositive,
                                       .longestGap = longestGap,
                                       .leastFilmLines = 26};
         std::vector<FoundFrame> found =

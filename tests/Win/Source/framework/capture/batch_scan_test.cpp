@@ -326,6 +326,39 @@ TEST_F(BatchScanTest, AMountHoldsOneSlide) {
     }
 }
 
+// Above the drawn picture a nearly even wall, maybe in the colour of a negative's mask.
+class WallScene : public CScene {
+public:
+    explicit WallScene(SceneColour wall) : m_wall(wall) {}
+
+private:
+    float GetWidth() const override { return m_picture->GetWidth(); }
+    void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const override {
+        m_picture->Render(first, step, pixels);
+        for (ScenePoint at = first; SceneColour & pixel : pixels) {
+            const float light = std::fmod(at.x, 0.1f) < 0.05f ? 0.97f : 1.03f;
+            if (at.y < 0.06f) pixel = {light * m_wall[0], light * m_wall[1], light * m_wall[2]};
+            at = {at.x + step.x, at.y + step.y};
+        }
+    }
+
+    const SceneColour m_wall;
+    const std::shared_ptr<const CScene> m_picture = GetDrawnScene();
+};
+
+TEST_F(BatchScanTest, ASlideThatBeginsInTheColourOfAMaskIsWhole) {
+    preferences.SetFilmTypeOption(1 + kFilmPositive);
+    std::vector<std::int32_t> heights;
+    for (const SceneColour& wall : {SceneColour{0.08f, 0.19f, 0.51f}, SceneColour{0.51f, 0.19f, 0.08f}}) {
+        Connect({.holder = Holder::BatchFeeder, .scenes = {std::make_shared<WallScene>(wall)}});
+        preferences.SetFeederFromPosition(1);
+        preferences.SetFeederToPosition(1);
+        EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+        heights.push_back(browser.GetImage(browser.GetImageCount() - 1)->GetHeight());
+    }
+    EXPECT_EQ(heights[1], heights[0]);
+}
+
 TEST_F(BatchScanTest, AProgramThatTakesEachNewFileGetsOnlyWholePictures) {
     Connect({.holder = Holder::Strip24x36x4});
     std::vector<std::uint64_t> sizes;
