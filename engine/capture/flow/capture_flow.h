@@ -372,7 +372,7 @@ public:
     // For callers that go on either way. What can't be written stays in use, and leaving the image asks.
     void StoreChangedSettingsIfPossible();
     // The same for what could not be written when other images were left.
-    void StoreLeftSettings();
+    void StoreLeftSettings(const CFileSpec* picture = nullptr);
     // What a listed image looks like to the user, whether the changes of the current one could be stored or
     // not. Null for a file without settings.
     std::unique_ptr<CImageSetting> CopySettingAsSeen(CRawImageFile& image);

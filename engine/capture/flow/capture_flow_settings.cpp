@@ -294,8 +294,8 @@ void CCaptureFlow::StoreChangedSettingsIfPossible() {
                  GetCurrentImageSpec().GetName().c_str());
 }
 
-void CCaptureFlow::StoreLeftSettings() {
-    m_pShown->StoreLeftUnasked();
+void CCaptureFlow::StoreLeftSettings(const CFileSpec* picture) {
+    m_pShown->StoreLeftUnasked(picture);
 }
 
 std::unique_ptr<CImageSetting> CCaptureFlow::MakeShownSetting(CRawImageFile& image) {

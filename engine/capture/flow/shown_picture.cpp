@@ -146,8 +146,9 @@ std::vector<CFileSpec> CCaptureFlow::ShownPicture::ListLeftUnasked() const {
     return files;
 }
 
-void CCaptureFlow::ShownPicture::StoreLeftUnasked() {
-    std::erase_if(m_left, [this](const LeftChanges& left) {
+void CCaptureFlow::ShownPicture::StoreLeftUnasked(const CFileSpec* picture) {
+    std::erase_if(m_left, [this, picture](const LeftChanges& left) {
+        if (picture && !left.file.IsEqual(*picture)) return false;
         const auto add = [&left](CRawImageFile& file) {
             const CImageSetting* const stored = file.GetCurrentSetting();
             if (!stored) return false;

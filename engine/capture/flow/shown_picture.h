@@ -51,7 +51,8 @@ public:
     // The user has neither been asked about their changes nor seen the pictures since.
     std::vector<CFileSpec> ListLeftUnasked() const;
     // What couldn't be stored when a picture was left may have room by now. Then it is as if it had been.
-    void StoreLeftUnasked();
+    // Of all pictures, or of that one.
+    void StoreLeftUnasked(const CFileSpec* picture = nullptr);
     // So that the changes which were left find their picture again.
     void FollowRename(const CFileSpec& from, const CFileSpec& to);
 

@@ -1965,6 +1965,25 @@ TEST_F(ClassPhotos, NoPictureIsSavedUnaskedWithoutChangesThatItsFileDidNotTake) 
     });
 }
 
+TEST_F(ClassPhotos, APictureWhoseDiskHasComeBackIsShownWithItsChanges) {
+    PhotographClass([&](User& user) {
+        Press(user, kCaptureButton);
+        const CFileSpec picture = Flow().GetCurrentImageSpec();
+        const std::string file = HostPath(picture.GetFullPath());
+        user.Do([] { GetImageCorrection()->SetContrast(31), View().UpdatePreview(); });
+        WaitForPicture(user);
+        std::filesystem::rename(file, HostInHome("away.qvx"));
+        m_back->PressShutter();
+        user.WaitUntil([&] { return HostPath(Flow().GetCurrentImageSpec().GetFullPath()) != file; });
+        WaitForPicture(user);
+        std::filesystem::rename(HostInHome("away.qvx"), file);
+        user.Do([&] { Form().ShowImage(picture); });
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 31);
+        EXPECT_EQ(CRawImageFile(picture).GetCurrentSetting()->GetCorrection()->GetContrast(), 31);
+    });
+}
+
 TEST_F(ClassPhotos, ANewDefaultSettingLeavesTheLookThatWasThereBeforeASetup) {
     PhotographClass([&](User& user) {
         Press(user, kCaptureButton);

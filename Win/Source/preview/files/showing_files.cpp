@@ -107,6 +107,8 @@ bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingInde
     if (!IsShownWith(*this, file, settingIndex) && !ConfirmLeavingImage()) return false;
     const CWaitCursor wait;
     BringMainFrameToFront();
+    // Its disk may have come back.
+    m_pCaptureFlow->StoreLeftSettings(&file);
     if (!SwitchToFile(file, settingIndex, applySetting)) {
         ReportNotLoaded(file);
         m_pThumbnailHandler->SetViewCurrentFile(m_pCaptureFlow->GetCurrentImageSpec());
