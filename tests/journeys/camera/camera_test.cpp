@@ -446,7 +446,6 @@ TEST_F(CameraJourney, AShotAtTheCameraWaitsForNobodyAtTheScreen) {
         user.Do([&] { Form().ShowImage(MakeFileSpec(renamed)); });
         WaitForPicture(user);
         EXPECT_EQ(GetImageDescription()->GetExposure(), exposure + 3);
-        user.Choose("Edit > Undo");
         EXPECT_EQ(GetImageCorrection()->GetContrast(), 31);
     });
 }
