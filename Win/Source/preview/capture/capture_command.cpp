@@ -265,8 +265,9 @@ bool CPreviewWindow::HasWaitingShots() const {
 }
 
 void CPreviewWindow::FollowNextName() {
+    // Nobody asks the back for new shots while it hands out old pictures, for example.
     if (CBusyLock::IsBusy())
-        m_shotNames->Follow(Companions::GetDestination());
+        m_shotNames->Follow(Companions::GetDestination(), !m_isFetching);
     else
         NoteShotsBetweenKeys();
 }

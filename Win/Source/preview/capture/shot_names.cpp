@@ -16,6 +16,7 @@ constexpr std::uint64_t kLongestStep = 400;
 constexpr std::uint64_t kLateKeys = 3000;
 // The back is asked right after each name that comes, unless it doesn't answer.
 constexpr std::uint64_t kLongestUntilLook = 2000;
+constexpr std::uint64_t kLongestBesideWork = 150;
 
 std::u32string Decode(const std::string& text) {
     std::u32string letters;
@@ -62,7 +63,9 @@ void CShotNames::Look(const CaptureDestination& now, std::int32_t waiting) {
     }
     m_atLook.destination.folder = now.folder;
     const std::uint64_t time = GetTickCount64();
-    const bool isAskedLate = m_atLook.hasOtherName && time - m_changeTime > kLongestUntilLook;
+    const std::uint64_t longest =
+        std::exchange(m_wasBackBusy, false) ? kLongestBesideWork : kLongestUntilLook;
+    const bool isAskedLate = m_atLook.hasOtherName && time - m_changeTime > longest;
     m_atLook.isUnseen = m_getEndOfSilence() > m_lookTime || isAskedLate;
     m_lookTime = time;
     while (CountShots() < waiting)
@@ -71,7 +74,7 @@ void CShotNames::Look(const CaptureDestination& now, std::int32_t waiting) {
     m_atLook = {now};
 }
 
-void CShotNames::Follow(const CaptureDestination& now) {
+void CShotNames::Follow(const CaptureDestination& now, bool isBackBusy) {
     const std::uint64_t time = GetTickCount64();
     m_pause += std::min(time - std::exchange(m_time, time), kLongestStep);
     const bool isOtherName = m_now && m_now->name != now.name;
@@ -79,6 +82,7 @@ void CShotNames::Follow(const CaptureDestination& now) {
         const bool wasWhole = WasWhole(now.name);
         if (wasWhole) m_formerName = m_now->name;
         if (!m_atLook.hasOtherName) m_changeTime = time;
+        m_wasBackBusy |= isBackBusy;
         const bool isLate = time - m_getEndOfSilence() < kLateKeys;
         const auto settle = [&](Shot& shot) {
             shot.hasOtherName |= wasWhole && (isLate || &shot == &m_atLook);

@@ -25,8 +25,9 @@ public:
     // The back has just been asked how many shots wait in it. The new ones were taken since it was last
     // asked.
     void Look(const CaptureDestination& now, std::int32_t waiting);
-    // Without asking the back. Called often, for the pauses between the letters.
-    void Follow(const CaptureDestination& now);
+    // Without asking the back, which may have no time for that. Called often, for the pauses between the
+    // letters.
+    void Follow(const CaptureDestination& now, bool isBackBusy = false);
     // What stands there has counted: somebody has entered the field with it, or a picture has got it.
     void Finish();
     // The last whole one before the text that is being typed, which gives way to it when it is given up.
@@ -66,6 +67,7 @@ private:
     std::uint64_t m_lookTime = 0;
     // Of the first other name since then.
     std::uint64_t m_changeTime = 0;
+    bool m_wasBackBusy = false;
     std::optional<CaptureDestination> m_now;
     std::uint64_t m_time = 0;
     // Since the last letter.

@@ -190,6 +190,14 @@ TEST(ShotNames, AreInDoubtWhenAnotherOneCameWhileTheBackWasSilent) {
         names.Look({{}, "Tim"}, 1);
         EXPECT_EQ(names.GetFirst().name, "Rosa");
         EXPECT_EQ(names.IsFirstInDoubt(), wasSilent);
+        names.RemoveFirst();
+        // Nor does anybody ask it while it hands out old pictures.
+        clock.Advance(5000);
+        names.Look({{}, "Tim"}, 0);
+        names.Follow({{}, "Vera"}, wasSilent);
+        clock.Advance(400);
+        names.Look({{}, "Vera"}, 1);
+        EXPECT_EQ(names.IsFirstInDoubt(), wasSilent);
     }
 }
 
