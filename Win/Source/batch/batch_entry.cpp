@@ -200,6 +200,11 @@ void CBatchEntry::SetState(BatchState state) {
     if (state == BatchState::Done) m_replacesFile = false;
 }
 
+void CBatchEntry::SetDone(const CString& remark) {
+    SetState(BatchState::Done);
+    m_failure = remark;
+}
+
 void CBatchEntry::SetFailed(const CString& reason) {
     m_state = BatchState::Failed;
     m_failure = reason;

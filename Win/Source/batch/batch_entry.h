@@ -76,12 +76,15 @@ public:
     BatchState GetState() const { return m_state; }
     void SetState(BatchState state);
     void SetFailed(const CString& reason);
+    // The remark takes the place of "Done".
+    void SetDone(const CString& remark);
     // Another film may lie in the scanner by now.
     bool IsOfFormerSession() const { return m_isOfFormerSession; }
     void SetOfFormerSession(bool isFormer) { m_isOfFormerSession = isFormer; }
     // The same for one of two that lie at one place. None when the film doesn't matter, as in a preset.
     void SetPreview(std::optional<int> number) { m_preview = number; }
     bool IsPlaceOfOtherPreview(const CBatchEntry& other) const;
+    // Or the remark. Empty for one that went well.
     const CString& GetFailure() const { return m_failure; }
 
     // For a run that is called off before it has begun.

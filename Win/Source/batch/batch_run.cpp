@@ -272,7 +272,9 @@ void CBatchRun::Scan(CBatchEntry& entry) try {
     if (IsSaved(result) && !entry.HasFolder())
         entry.SetFailed(GetLocalizedString("The folder does not exist", 62022));
     else if (IsSaved(result))
-        entry.SetState(BatchState::Done);
+        entry.SetDone(result == SaveResult::kDefaultFocus
+                          ? GetLocalizedString("Done, with the default focus", 64614)
+                          : "");
     else if (result == SaveResult::kCancelled)
         BreakOff(entry);
     else if (result == SaveResult::kNoDiskSpace)

@@ -58,7 +58,8 @@ CString DescribeState(const CBatchEntry& entry) {
         case BatchState::Scanning:
             return GetLocalizedString("Scanning", 62014);
         case BatchState::Done:
-            return GetLocalizedString("Done", 62015);
+            if (entry.GetFailure().IsEmpty()) return GetLocalizedString("Done", 62015);
+            break;
         case BatchState::Failed:
             break;
     }

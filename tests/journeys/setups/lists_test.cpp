@@ -347,6 +347,21 @@ TEST_F(BatchJourney, AnErrorOfTheScannerCostsOneFrameAndIsToldAtTheEnd) {
 }
 
 // In one moment: nothing but its next answer tells of it.
+TEST_F(BatchJourney, TellsWhichFrameGaveNothingToFocusOn) {
+    Insert({.film = Film::Blank});
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        user.Do([] {
+            GetImageDescription()->SetAutoFocus(true);
+            // Away from the edges of the holder.
+            GetImageDescription()->SetCrop(1.5f, 1.5f, 3.5f, 3.5f);
+        });
+        Add(user, "blank.tif");
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done, with the default focus"));
+    });
+}
+
 TEST_F(BatchJourney, AScannerThatIsSwitchedOffAndOnBeforeTheLinesDeliversNoFrame) {
     Run([&](User& user) {
         Add(user, "frame.tif");
