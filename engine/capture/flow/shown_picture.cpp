@@ -131,7 +131,6 @@ auto CCaptureFlow::ShownPicture::FindLeft() -> std::vector<LeftChanges>::iterato
 SettingForUndo CCaptureFlow::ShownPicture::FindLeftSetting() {
     const auto left = FindLeft();
     if (left == m_left.end()) return {};
-    left->isUserAsked = true;
     const bool isFormer = left->successor != nullptr;
     // Since then the picture may have got another look along with others.
     const bool isReplaced = isFormer && !(m_storedSetting && LookTheSame(*left->successor, *m_storedSetting));

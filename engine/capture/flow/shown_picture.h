@@ -48,7 +48,7 @@ public:
     void KeepFormerSetting(std::unique_ptr<CImageSetting> former);
     // Either of the two, which the user gets now.
     SettingForUndo FindLeftSetting();
-    // The user has neither been asked about their changes nor seen the pictures since.
+    // The user has not been asked about their changes.
     std::vector<CFileSpec> ListLeftUnasked() const;
     // What couldn't be stored when a picture was left may have room by now. Then it is as if it had been.
     // Of all pictures, or of that one.
