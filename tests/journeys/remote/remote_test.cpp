@@ -333,12 +333,14 @@ TEST_F(RemoteJourney, TheUserOpensWindowsDuringAShotAndTurnsThePictureBetweenTwo
         StartServer(user);
         const auto client = Call(user);
         user.Do([] {
-            GetApp()->GetPreferences()->SetFlashDelay(60);
+            GetApp()->GetPreferences()->SetFlashDelay(240);
             Form().ApplyCameraPreferences();
         });
         for (int shot = 0; shot < 3; ++shot)
             client->Send(kSingleShot, IntoShoot("Vase"));
         ExpectSuccess(client->Receive());
+        // It waits for the flash in the queue first.
+        user.Do([&] { m_clock->Advance(10'000); });
 
         user.WaitUntil([] { return CBusyLock::IsBusy(); });
         user.Choose("Maintenance > Server Setup");
@@ -357,6 +359,7 @@ TEST_F(RemoteJourney, TheUserOpensWindowsDuringAShotAndTurnsThePictureBetweenTwo
         user.Click(turn);
         EXPECT_FALSE(CBusyLock::IsBusy());
         EXPECT_NE(GetImageDescription()->GetRotation(), 0);
+        user.Do([&] { m_clock->Advance(10'000); });
         ExpectSuccess(client->Receive());
     });
 }
@@ -405,12 +408,14 @@ TEST_F(RemoteJourney, ACaptureThatIsPressedDuringAClientsShotFollowsIt) {
         StartServer(user);
         const auto client = Call(user);
         user.Do([] {
-            GetApp()->GetPreferences()->SetFlashDelay(30);
+            GetApp()->GetPreferences()->SetFlashDelay(240);
             Form().ApplyCameraPreferences();
         });
         for (int shot = 0; shot < 2; ++shot)
             client->Send(kSingleShot, IntoShoot("Vase"));
         ExpectSuccess(client->Receive());
+        // It waits for the flash in the queue first.
+        user.Do([&] { m_clock->Advance(10'000); });
         user.WaitUntil([] { return CBusyLock::IsBusy(); });
         // It is grey.
         const CPoint place = Form().GetDlgItem(kCaptureButton)->GetWindowRect().CenterPoint();
