@@ -86,6 +86,7 @@ constexpr UINT kThemedButtons[] = {IDOK,    IDCANCEL,    kAddKeyword,    kRemove
                                    kRename, kChangeIptc, kAddToKeywords, kNeutralize,     kProcess};
 constexpr int kGroupButtons[] = {1686, 1687, 1690, 1688, 1689};
 constexpr std::size_t kRenameGroup = 1;
+constexpr std::size_t kIptcGroup = 2;
 // The groups from here on have no button to be seen, and stay open.
 constexpr std::size_t kFirstFixedGroup = 3;
 
@@ -120,7 +121,8 @@ const MessageMap& CNewModifySelectedDialog::GetMessageMap() const {
         {
             On::Clicked(kAddSetting, &Self::EnableControls),
             On::Clicked(kRename, &Self::OnRename),
-            On::CommandRange(kNeutralize, kChangeIptc, &Self::EnableControls),
+            On::Clicked(kChangeIptc, &Self::OnChangeIptc),
+            On::CommandRange(kNeutralize, kProcess, &Self::EnableControls),
             On::Control(EN_CHANGE, kNewName, &Self::EnableControls),
             On::Control(CBN_SELCHANGE, kScope, &Self::OnScopeChanged),
             On::Control(CBN_SELCHANGE, kSettingSource, &Self::OnSettingSourceChanged),
@@ -153,6 +155,7 @@ bool CNewModifySelectedDialog::OnInitDialog() {
     for (std::size_t group = 0; group < m_groups.size(); ++group)
         GetDisclosureManager()->ExpandGroup(m_groups[group],
                                             group >= kFirstFixedGroup || m_options.m_GroupOpen[group]);
+    if (m_options.m_bApplyIPTC) OnChangeIptc();
     EnableControls();
     kPosition.Restore(*this);
     m_context.preferences.RestoreWindowState(kWindowState, *this, false);
@@ -199,7 +202,8 @@ std::unique_ptr<CDisclosureManager> CNewModifySelectedDialog::CreateDisclosureMa
     manager->RegisterGroup(m_groups[0], this, "AddSettings",
                            {kGroupButtons[0], kSettingMode, kSettingSource});
     manager->RegisterGroup(m_groups[kRenameGroup], this, "Rename", {kGroupButtons[kRenameGroup], kRename});
-    manager->RegisterGroup(m_groups[2], this, "ChangeIPTC", {kGroupButtons[2], kChangeIptc});
+    manager->RegisterGroup(m_groups[kIptcGroup], this, "ChangeIPTC",
+                           {kGroupButtons[kIptcGroup], kChangeIptc});
     manager->RegisterGroup(m_groups[3], this, "Neutralize", {kGroupButtons[3], kNeutralize, kNeutralization});
     manager->RegisterGroup(m_groups[4], this, "Process", {kGroupButtons[4], kProcess, kProcessing});
     return manager;
@@ -321,6 +325,12 @@ void CNewModifySelectedDialog::OnRename() {
     // a closed section.
     GetDisclosureManager()->ExpandGroup(m_groups[kRenameGroup], true);
     FocusSelectAll(this, "name");
+}
+
+void CNewModifySelectedDialog::OnChangeIptc() {
+    EnableControls();
+    // The texts are those of the last job, maybe another customer's.
+    if (GetOwnerItemCheck("hdi2")) GetDisclosureManager()->ExpandGroup(m_groups[kIptcGroup], true);
 }
 
 void CNewModifySelectedDialog::EnableNeutralizationList() {

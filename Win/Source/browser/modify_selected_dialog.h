@@ -57,6 +57,7 @@ private:
     void EnableControls();
     bool LacksNewName();
     void OnRename();
+    void OnChangeIptc();
     void EnableNeutralizationList();
     void DeriveSettingName();
     void CountImages();

@@ -68,12 +68,14 @@ TEST_F(ModifyDialog, NeedsImagesAndAChangeAndCancelKeepsOnlyTheLayout) {
             dialog.SetDlgItemText(kNewName, name);
             EXPECT_EQ(DlgItemIsEnabled(&dialog, IDOK), isOne) << name;
         }
-        // The section has opened by itself, to show that it needs a name.
+        // The sections have opened by themselves, to show the name that is needed, and the texts of the last
+        // job.
+        user::Click(dialog, kIptc);
         user::Click(dialog, IDCANCEL);
     });
     EXPECT_FALSE(m_options.m_bRename);
     EXPECT_EQ(m_options.m_JobScope, JobScope::kSelected);
-    EXPECT_THAT(m_options.m_GroupOpen, ElementsAre(false, true, false, true, true));
+    EXPECT_THAT(m_options.m_GroupOpen, ElementsAre(false, true, true, true, true));
 }
 
 TEST_F(ModifyDialog, StaysOnTheScreenWhenASectionOpens) {
