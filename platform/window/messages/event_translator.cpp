@@ -955,6 +955,41 @@ void EventTranslator::GiveToQtAfterWork() {
     });
 }
 
+// A dialog that a click opens in the midst of a reading would cost it some letters: until the dialog has the
+// keyboard, nobody gets them.
+bool EventTranslator::KeepForEndOfReading(QWindow* window, QEvent* event) {
+    const bool isPress =
+        event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
+    const bool isMouse =
+        isPress || event->type() == QEvent::MouseButtonRelease || event->type() == QEvent::MouseMove;
+    if (!isMouse || event == m_givenAfterReading) return false;
+    if (m_keptForReading.empty()) {
+        // Work on the main thread looks at each click itself.
+        if (!isPress || MessageQueue::Get().IsBetweenWork()) return false;
+        if (!m_reading.IsGoingOn(static_cast<const QInputEvent*>(event))) return false;
+        GiveAfterReading();
+    }
+    m_keptForReading.push_back({std::unique_ptr<QEvent>(event->clone()), window});
+    event->accept();
+    return true;
+}
+
+void EventTranslator::GiveAfterReading() {
+    constexpr int shortPause = 10;
+    QTimer::singleShot(shortPause, this, [this] {
+        // What has begun meanwhile may bring another picture, for which the click wasn't meant.
+        if (MessageQueue::Get().IsBetweenWork()) m_keptForReading.clear();
+        if (m_keptForReading.empty()) return;
+        // It may open a dialog, for which the rest is then.
+        GiveAfterReading();
+        if (m_reading.IsGoingOn()) return;
+        const Kept kept = std::move(m_keptForReading.front());
+        m_keptForReading.pop_front();
+        const ScopedValue<const QEvent*> given(m_givenAfterReading, kept.event.get());
+        if (kept.window) QCoreApplication::sendEvent(kept.window, kept.event.get());
+    });
+}
+
 // What a dead key or an input method composes comes beside the keys, and would overtake those that wait.
 bool EventTranslator::TextEvent(QWidget* receiver, QInputMethodEvent* event) {
     const bool isEmpty = event->commitString().isEmpty() && event->preeditString().isEmpty();
@@ -1174,6 +1209,7 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
     }
     if (receiver->isWindowType() && event->type() == QEvent::KeyRelease)
         m_reading.NoteRelease(static_cast<const QKeyEvent&>(*event));
+    if (receiver->isWindowType() && KeepForEndOfReading(static_cast<QWindow*>(receiver), event)) return true;
     if (receiver->isWindowType() && KeepForQt(static_cast<QWindow*>(receiver), event)) return true;
     if (EndReading(*receiver, *event)) {
         event->accept();

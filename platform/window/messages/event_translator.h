@@ -75,6 +75,8 @@ private:
     void TakeBackReading();
     bool KeepForQt(QWindow* window, QEvent* event);
     void GiveToQtAfterWork();
+    bool KeepForEndOfReading(QWindow* window, QEvent* event);
+    void GiveAfterReading();
     void HandOverComposed(std::uint64_t latest);
     void HandOverComposedAtRest();
     bool ContextMenuEvent(QWidget* receiver, QContextMenuEvent* event);
@@ -107,6 +109,8 @@ private:
     };
     std::deque<Kept> m_keptForQt;
     const QEvent* m_givenToQt = nullptr;
+    std::deque<Kept> m_keptForReading;
+    const QEvent* m_givenAfterReading = nullptr;
     LostReading m_reading;
     // With the newest key.
     bool m_endsReading = false;

@@ -28,6 +28,7 @@ static int GetKeyNumber(const QKeyEvent& event) {
 }
 
 void LostReading::Add(const QKeyEvent& press) {
+    m_handledAt = GetTickCount64();
     const quint64 pause = press.timestamp() - m_time;
     const bool goesOn = GoesOn(press.timestamp(), kLongestPause);
     m_lastPause = goesOn ? pause : 0;
@@ -247,6 +248,12 @@ void LostReading::NoteUse(const QWidget& widget, quint64 time) {
         field = widget.focusProxy() ? widget.focusProxy() : const_cast<QWidget*>(&widget);
     std::erase_if(m_uses, [&](const Use& use) { return use.window == widget.window(); });
     m_uses.push_back({widget.window(), field});
+}
+
+bool LostReading::IsGoingOn(const QInputEvent* event) const {
+    if (m_text.isEmpty()) return false;
+    return event ? event->timestamp() >= m_time && event->timestamp() - m_time <= kLongestPause
+                 : GetTickCount64() - m_handledAt <= kLongestPause;
 }
 
 bool LostReading::EndsText(const QKeyEvent& press) const {

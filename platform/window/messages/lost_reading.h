@@ -15,6 +15,7 @@
 #include "platform/window/messages/accented_text.h"
 #include "platform/window/window.h"
 
+class QInputEvent;
 class QKeyEvent;
 
 // Also its inner part.
@@ -30,6 +31,9 @@ public:
     void NoteUse(const QWidget& widget, quint64 time = 0);
     // A field gets the last letter, though it has no keyboard.
     void FindField() { m_isLost &= m_text.size() > 1; }
+    // Its next letter or its end follows at once. The event would come between them; null asks for this
+    // moment.
+    bool IsGoingOn(const QInputEvent* event = nullptr) const;
     // Wherever it goes.
     bool EndsText(const QKeyEvent& press) const;
     // Whether this key ends one.
@@ -82,6 +86,8 @@ private:
     bool m_isInItsField = false;
     bool m_isInNumbers = false;
     quint64 m_time = 0;
+    // When that last key was handled, which may be later.
+    std::uint64_t m_handledAt = 0;
     // Before its last letter.
     quint64 m_lastPause = 0;
     // By hand.

@@ -995,6 +995,7 @@ TEST_F(ClassPhotos, TheNextNameArrivesAfterAClickOnCaptureAndChangesNoList) {
 
 // As its keys come from the desktop, each so many milliseconds after the other. An apostrophe stands for a
 // dead key. The function is called after the first letter.
+static quint64 s_lastLetterTime;
 static void ReadBarcode(const std::string& text, int pause, const std::function<void()>& between = {},
                         int pauseBeforeReturn = 0) {
     struct Look : QObject {
@@ -1023,6 +1024,7 @@ static void ReadBarcode(const std::string& text, int pause, const std::function<
             QCoreApplication::sendEvent(
                 type == QEvent::ShortcutOverride ? QGuiApplication::focusObject() : window, &event);
         }
+        s_lastLetterTime = time;
         if (between && letter == text[0]) between();
     }
 }
@@ -1165,6 +1167,31 @@ TEST_F(ClassPhotos, ANameThatIsReadWhileNoFieldHasTheKeyboardArrives) {
             Form().SetFocus();
         });
         EXPECT_EQ(read("Jan"), "Jan");
+    });
+}
+
+TEST_F(ClassPhotos, AClickInTheMidstOfAReadingWaitsForItsEnd) {
+    PhotographClass([&](User& user) {
+        const CWnd& name = SelectName(user, "Anna");
+        user.Press(VK_RETURN);
+        Press(user, kCaptureButton);
+        const QWidget* const button = NativeWindow::WidgetOf(&user.Control(Browser(), "Modify..."));
+        QWindow* const window = button->window()->windowHandle();
+        const QPoint place = button->mapTo(button->window(), QPoint(9, 9));
+        user.Do([&] {
+            ReadBarcode("Ben Lange", 4, [&] {
+                EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
+                for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+                    QMouseEvent click(type, place, window->mapToGlobal(place), Qt::LeftButton,
+                                      type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, {});
+                    click.setTimestamp(s_lastLetterTime + 1);
+                    QCoreApplication::sendEvent(window, &click);
+                }
+            });
+            EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
+        });
+        user.Click(user.Control(user.WaitForWindow("Modify"), IDCANCEL));
+        EXPECT_EQ(name.GetWindowText(), "Ben Lange");
     });
 }
 
