@@ -289,8 +289,9 @@ void CPreviewWindow::NoteShotsSoFar() {
     const CaptureDestination now = Companions::GetDestination();
     std::optional<std::int32_t> waiting;
     const bool answers = !IsBusy(GetCameraStatus()) && GetCameraStatus() != BackStatus::kNoBack;
+    if (!IsCameraMode()) return m_shotNames->PassBy(now);
     // It holds one shot, and tells of it by itself.
-    if (!m_pCamera || !IsCameraMode() || IsCurrentBackOfType(BackType::kEdition))
+    if (!m_pCamera || IsCurrentBackOfType(BackType::kEdition))
         waiting = 0;
     else if (answers)
         waiting = m_pCamera->CountPicturesMeanwhile(m_isFetching);

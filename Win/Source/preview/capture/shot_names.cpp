@@ -66,12 +66,20 @@ void CShotNames::Look(const CaptureDestination& now, std::int32_t waiting) {
     const std::uint64_t longest =
         std::exchange(m_wasBackBusy, false) ? kLongestBesideWork : kLongestUntilLook;
     const bool isAskedLate = m_atLook.hasOtherName && time - m_changeTime > longest;
-    m_atLook.isUnseen = m_getEndOfSilence() > m_lookTime || isAskedLate;
+    const bool hasPassedNames = std::exchange(m_hasPassedNames, false);
+    m_atLook.isUnseen = m_getEndOfSilence() > m_lookTime || isAskedLate || hasPassedNames;
+    m_atLook.hasOtherName |= hasPassedNames;
     m_lookTime = time;
     while (CountShots() < waiting)
         m_shots.push_back(m_atLook);
     Follow(now);
     m_atLook = {now};
+}
+
+void CShotNames::PassBy(const CaptureDestination& now) {
+    const bool hasPassedNames = m_hasPassedNames || (m_now && m_now->name != now.name);
+    Look(now, 0);
+    m_hasPassedNames = hasPassedNames;
 }
 
 void CShotNames::Follow(const CaptureDestination& now, bool isBackBusy) {

@@ -25,6 +25,8 @@ public:
     // The back has just been asked how many shots wait in it. The new ones were taken since it was last
     // asked.
     void Look(const CaptureDestination& now, std::int32_t waiting);
+    // Another device is in use, so nobody knows what is taken meanwhile.
+    void PassBy(const CaptureDestination& now);
     // Without asking the back, which may have no time for that. Called often, for the pauses between the
     // letters.
     void Follow(const CaptureDestination& now, bool isBackBusy = false);
@@ -68,6 +70,8 @@ private:
     // Of the first other name since then.
     std::uint64_t m_changeTime = 0;
     bool m_wasBackBusy = false;
+    // While another device was in use.
+    bool m_hasPassedNames = false;
     std::optional<CaptureDestination> m_now;
     std::uint64_t m_time = 0;
     // Since the last letter.

@@ -201,6 +201,26 @@ TEST(ShotNames, AreInDoubtWhenAnotherOneCameWhileTheBackWasSilent) {
     }
 }
 
+TEST(ShotNames, AreInDoubtWhenOthersCameWhileAnotherDeviceWasUsed) {
+    for (const bool hasOthers : {false, true}) {
+        TestClock clock;
+        CShotNames names([] { return std::uint64_t{0}; });
+        names.Look({{}, "Eva"}, 0);
+        clock.Advance(3000);
+        for (const char* name : {"Eva", "Tom", "Tom"}) {
+            names.PassBy({{}, hasOthers ? name : "Eva"});
+            clock.Advance(3000);
+        }
+        names.Look({{}, hasOthers ? "Tom" : "Eva"}, 2);
+        for (int shot = 0; shot < 2; ++shot) {
+            EXPECT_EQ(names.IsFirstInDoubt(), hasOthers);
+            names.RemoveFirst();
+        }
+        names.Look({{}, "Tom"}, 1);
+        EXPECT_FALSE(names.IsFirstInDoubt());
+    }
+}
+
 // A back may have room for one picture only.
 TEST(ShotNames, GoWithThePictureWhosePlaceAnotherOneTakes) {
     TestClock clock;
