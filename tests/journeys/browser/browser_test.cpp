@@ -2367,6 +2367,12 @@ TEST_F(BrowserJourney, ADiskThatIsMissingAtTheStartIsToldOf) {
     Run([&](User& user) {
         user.WaitUntilIdle();
         EXPECT_THAT(Folder(), HasSubstr("Scratchpad"));
+        // It goes again.
+        ChooseFolder(user, MakeFolder("disk", {"one"}));
+        user.ExpectBox("not there any more");
+        std::filesystem::remove_all(HostInHome("disk"));
+        user.WaitUntil([] { return Folder().find("Scratchpad") != std::string::npos; });
+        user.WaitUntilIdle();
     });
 }
 

@@ -118,6 +118,8 @@ void CIconWindow::SwitchToFolder(const CString& folder, bool force) {
         m_searchEdit.SetWindowText("");
         GetThumbnailHandler()->SetFilterText("");
     }
+    // When it goes again, the user has to learn that, too.
+    if (s_toldOfFolder == JoinFolder(folder)) NoteFolderIsThere();
     m_viewer->SetLocation(ToFolderSpec(folder), true);
     m_viewer->Invalidate();
     FillLocationCombo();
