@@ -980,13 +980,15 @@ void EventTranslator::GiveAfterReading() {
         // What has begun meanwhile may bring another picture, for which the click wasn't meant.
         if (MessageQueue::Get().IsBetweenWork()) m_keptForReading.clear();
         if (m_keptForReading.empty()) return;
-        // It may open a dialog, for which the rest is then.
+        // One may open a dialog, which gets the rest.
         GiveAfterReading();
         if (m_reading.IsGoingOn()) return;
-        const Kept kept = std::move(m_keptForReading.front());
-        m_keptForReading.pop_front();
-        const ScopedValue<const QEvent*> given(m_givenAfterReading, kept.event.get());
-        if (kept.window) QCoreApplication::sendEvent(kept.window, kept.event.get());
+        while (!m_keptForReading.empty()) {
+            const Kept kept = std::move(m_keptForReading.front());
+            m_keptForReading.pop_front();
+            const ScopedValue<const QEvent*> given(m_givenAfterReading, kept.event.get());
+            if (kept.window) QCoreApplication::sendEvent(kept.window, kept.event.get());
+        }
     });
 }
 

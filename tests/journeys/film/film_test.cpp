@@ -421,6 +421,8 @@ TEST_F(FilmJourney, AStoppedScanIntoRawFilesLeavesNoPictureDrawnAsSelected) {
 TEST_F(FilmJourney, StopNeedsNoAnswerFromTheScanner) {
     WriteOlderFile();
     Run([&](User& user) {
+        // The program's patience may end before the click: its clock is hurried.
+        user.AnswerUsualBox("No scanner found", IDOK);
         for (const Fault::Kind kind : {Fault::Kind::Busy, Fault::Kind::Hang}) {
             StartLongScan(user);
             m_scanner->Inject({.kind = kind, .count = Fault::kForever});
