@@ -216,8 +216,9 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
         entry->SetState(BatchState::Scanning);
         m_showEntries();
         Scan(*entry);
-        // For the last one that would come too late: its film may be taken out as soon as it is done.
-        if (entry->GetState() == BatchState::Done && entry != entries.back() && IsFilmGone(*entry))
+        // After the last one it may have been taken out since. That costs a look, and a white picture is
+        // worse.
+        if (entry->GetState() == BatchState::Done && IsFilmGone(*entry))
             entry->SetFailed("The film was taken out meanwhile: look at the file");
         // Somebody may have had to open the scanner.
         if (entry->GetState() != BatchState::Done) m_holder.reset();

@@ -749,6 +749,17 @@ TEST_F(BatchJourney, AFilmThatIsTakenOutSpoilsNoFrameUnnoticed) {
         EXPECT_THAT(States(user), ElementsAre(HasSubstr("look at the file"), missing, missing));
         user.ExpectBox("discard the list?", IDYES);
     });
+    // The last one, too.
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        Add(user, "last.tif");
+        Push(user, OpenBatch(user), "Scan");
+        user.WaitUntil([&] { return scanner->IsScanning(); });
+        scanner->Load(Holder::None, Film::Slide);
+        WaitForPicture(user);
+        EXPECT_THAT(States(user), ElementsAre(HasSubstr("look at the file")));
+        user.ExpectBox("discard the list?", IDYES);
+    });
 }
 
 TEST_F(BatchJourney, AFrameIsShownInItsOwnLight) {
