@@ -29,7 +29,8 @@ public:
         bool profilesJumps = false;
         // Black-and-white film is told from colour film by them.
         bool countsColors = false;
-        // Even lines in the colour of a negative's mask are gaps, also when they are a little uneven.
+        // Even lines with some light are gaps, and those in the colour of a negative's mask also when they
+        // are a little uneven. Otherwise only black ones are.
         bool mayHaveMask = true;
         // In pixels. Only the analysis window is looked at; it lies inside the line.
         std::int32_t lineWidth = 0;

@@ -75,14 +75,17 @@ bool CFilmDetector::IsFlat(const LineStatistics& line) {
     constexpr std::int32_t maskAngle = 9;
     const bool isMask =
         m_setup.mayHaveMask && GetColorAngle(line.means, kFilmMaskColor) < maskAngle && line.means[0] > 6000;
-    const bool isFlat = isMask
-                            ? line.variationSum < 12
-                            : std::ranges::max(line.variations) < 2 || std::ranges::max(line.deviations) < 15;
+    bool isFlat = isMask ? line.variationSum < 12
+                         : std::ranges::max(line.variations) < 2 || std::ranges::max(line.deviations) < 15;
+    // Between two slides the film is black. What is even and lighter belongs to the picture.
+    constexpr std::int32_t blackest = 300;
+    if (!m_setup.mayHaveMask) isFlat = isFlat && std::ranges::max(line.means) < blackest;
     if (isFlat) {
         m_lastFlatLine = m_lineCount;
         return true;
     }
-    const bool isNearFlatLine = m_lineCount - m_lastFlatLine < 5 && line.variationSum < 8;
+    const bool isNearFlatLine =
+        m_setup.mayHaveMask && m_lineCount - m_lastFlatLine < 5 && line.variationSum < 8;
     const std::int32_t darkLevel = m_correction == Correction::kNone ? 120 : 70;
     return isNearFlatLine || std::ranges::max(line.means) < darkLevel;
 }

@@ -900,6 +900,20 @@ protected:
         user.WaitUntil([] { return !IsUserInAMove(1500); });
         return name;
     }
+    // Its changes can't be stored when the next one takes its place: the file is away.
+    CFileSpec ChangePictureWithoutFile(User& user) const {
+        Press(user, kCaptureButton);
+        const CFileSpec picture = Flow().GetCurrentImageSpec();
+        const std::string file = HostPath(picture.GetFullPath());
+        user.Do([] { GetImageCorrection()->SetContrast(31), View().UpdatePreview(); });
+        WaitForPicture(user);
+        std::filesystem::rename(file, HostInHome("away.qvx"));
+        m_back->PressShutter();
+        user.WaitUntil([&] { return HostPath(Flow().GetCurrentImageSpec().GetFullPath()) != file; });
+        WaitForPicture(user);
+        std::filesystem::rename(HostInHome("away.qvx"), file);
+        return picture;
+    }
     // With a back that has room for one picture only. The function takes the next one.
     void PhotographWithSmallMemory(
         const std::function<void(User&, const std::function<void()>& shoot)>& journey) {
@@ -1970,15 +1984,7 @@ TEST_F(ClassPhotos, AShotThatCouldNotBeFetchedAtOnceKeepsItsName) {
 // A shot at the camera asks nothing when it takes the picture's place.
 TEST_F(ClassPhotos, NoPictureIsSavedUnaskedWithoutChangesThatItsFileDidNotTake) {
     PhotographClass([&](User& user) {
-        Press(user, kCaptureButton);
-        const std::string file = HostPath(Flow().GetCurrentImageSpec().GetFullPath());
-        user.Do([] { GetImageCorrection()->SetContrast(31), View().UpdatePreview(); });
-        WaitForPicture(user);
-        std::filesystem::rename(file, HostInHome("away.qvx"));
-        m_back->PressShutter();
-        user.WaitUntil([&] { return HostPath(Flow().GetCurrentImageSpec().GetFullPath()) != file; });
-        WaitForPicture(user);
-        std::filesystem::rename(HostInHome("away.qvx"), file);
+        static_cast<void>(ChangePictureWithoutFile(user));
         user.WaitUntil([] { return Listed().size() == 2; });
         ClickIcon(user, 0);
         user.Press('A', User::kControl);
@@ -1994,16 +2000,7 @@ TEST_F(ClassPhotos, NoPictureIsSavedUnaskedWithoutChangesThatItsFileDidNotTake) 
 
 TEST_F(ClassPhotos, APictureWhoseDiskHasComeBackIsShownWithItsChanges) {
     PhotographClass([&](User& user) {
-        Press(user, kCaptureButton);
-        const CFileSpec picture = Flow().GetCurrentImageSpec();
-        const std::string file = HostPath(picture.GetFullPath());
-        user.Do([] { GetImageCorrection()->SetContrast(31), View().UpdatePreview(); });
-        WaitForPicture(user);
-        std::filesystem::rename(file, HostInHome("away.qvx"));
-        m_back->PressShutter();
-        user.WaitUntil([&] { return HostPath(Flow().GetCurrentImageSpec().GetFullPath()) != file; });
-        WaitForPicture(user);
-        std::filesystem::rename(HostInHome("away.qvx"), file);
+        const CFileSpec picture = ChangePictureWithoutFile(user);
         user.Do([&] { Form().ShowImage(picture); });
         WaitForPicture(user);
         EXPECT_EQ(GetImageCorrection()->GetContrast(), 31);

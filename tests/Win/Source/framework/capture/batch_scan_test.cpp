@@ -326,37 +326,40 @@ TEST_F(BatchScanTest, AMountHoldsOneSlide) {
     }
 }
 
-// Above the drawn picture a nearly even wall, maybe in the colour of a negative's mask.
+// Above the drawn picture a wall, maybe in the colour of a negative's mask.
 class WallScene : public CScene {
 public:
-    explicit WallScene(SceneColour wall) : m_wall(wall) {}
+    WallScene(SceneColour wall, float unevenness) : m_wall(wall), m_unevenness(unevenness) {}
 
 private:
     float GetWidth() const override { return m_picture->GetWidth(); }
     void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const override {
         m_picture->Render(first, step, pixels);
         for (ScenePoint at = first; SceneColour & pixel : pixels) {
-            const float light = std::fmod(at.x, 0.1f) < 0.05f ? 0.97f : 1.03f;
+            const float light = 1 + (std::fmod(at.x, 0.1f) < 0.05f ? m_unevenness : -m_unevenness);
             if (at.y < 0.06f) pixel = {light * m_wall[0], light * m_wall[1], light * m_wall[2]};
             at = {at.x + step.x, at.y + step.y};
         }
     }
 
     const SceneColour m_wall;
+    const float m_unevenness;
     const std::shared_ptr<const CScene> m_picture = GetDrawnScene();
 };
 
-TEST_F(BatchScanTest, ASlideThatBeginsInTheColourOfAMaskIsWhole) {
+TEST_F(BatchScanTest, ASlideThatBeginsWithAnEvenWallIsWhole) {
     preferences.SetFilmTypeOption(1 + kFilmPositive);
+    constexpr SceneColour blue{0.08f, 0.19f, 0.51f}, orange{0.51f, 0.19f, 0.08f}, brown{0.11f, 0.09f, 0.06f};
     std::vector<std::int32_t> heights;
-    for (const SceneColour& wall : {SceneColour{0.08f, 0.19f, 0.51f}, SceneColour{0.51f, 0.19f, 0.08f}}) {
-        Connect({.holder = Holder::BatchFeeder, .scenes = {std::make_shared<WallScene>(wall)}});
+    for (const auto& [wall, unevenness] :
+         {std::pair(blue, 0.2f), {orange, 0.03f}, {orange, 0.0f}, {brown, 0.0f}}) {
+        Connect({.holder = Holder::BatchFeeder, .scenes = {std::make_shared<WallScene>(wall, unevenness)}});
         preferences.SetFeederFromPosition(1);
         preferences.SetFeederToPosition(1);
         EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
         heights.push_back(browser.GetImage(browser.GetImageCount() - 1)->GetHeight());
     }
-    EXPECT_EQ(heights[1], heights[0]);
+    EXPECT_THAT(heights, testing::Each(heights[0]));
 }
 
 TEST_F(BatchScanTest, AProgramThatTakesEachNewFileGetsOnlyWholePictures) {
