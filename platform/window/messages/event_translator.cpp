@@ -967,6 +967,7 @@ bool EventTranslator::KeepForEndOfReading(QWindow* window, QEvent* event) {
         // Work on the main thread looks at each click itself.
         if (!isPress || MessageQueue::Get().IsBetweenWork()) return false;
         if (!m_reading.IsGoingOn(static_cast<const QInputEvent*>(event))) return false;
+        m_keptSince = GetTickCount64();
         GiveAfterReading();
     }
     m_keptForReading.push_back({std::unique_ptr<QEvent>(event->clone()), window});
@@ -977,12 +978,15 @@ bool EventTranslator::KeepForEndOfReading(QWindow* window, QEvent* event) {
 void EventTranslator::GiveAfterReading() {
     constexpr int shortPause = 10;
     QTimer::singleShot(shortPause, this, [this] {
-        // What has begun meanwhile may bring another picture, for which the click wasn't meant.
-        if (MessageQueue::Get().IsBetweenWork()) m_keptForReading.clear();
+        // A look at the device is short. Longer work may bring another picture, for which the click wasn't
+        // meant.
+        constexpr std::uint64_t longestLook = 1000;
+        const bool isAtWork = MessageQueue::Get().IsBetweenWork();
+        if (isAtWork && GetTickCount64() - m_keptSince > longestLook) m_keptForReading.clear();
         if (m_keptForReading.empty()) return;
         // One may open a dialog, which gets the rest.
         GiveAfterReading();
-        if (m_reading.IsGoingOn()) return;
+        if (isAtWork || m_reading.IsGoingOn()) return;
         while (!m_keptForReading.empty()) {
             const Kept kept = std::move(m_keptForReading.front());
             m_keptForReading.pop_front();

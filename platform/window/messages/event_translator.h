@@ -110,6 +110,7 @@ private:
     std::deque<Kept> m_keptForQt;
     const QEvent* m_givenToQt = nullptr;
     std::deque<Kept> m_keptForReading;
+    std::uint64_t m_keptSince = 0;
     const QEvent* m_givenAfterReading = nullptr;
     LostReading m_reading;
     // With the newest key.

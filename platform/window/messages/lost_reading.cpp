@@ -29,6 +29,7 @@ static int GetKeyNumber(const QKeyEvent& event) {
 
 void LostReading::Add(const QKeyEvent& press) {
     m_handledAt = GetTickCount64();
+    m_isHeldDown = press.isAutoRepeat();
     const quint64 pause = press.timestamp() - m_time;
     const bool goesOn = GoesOn(press.timestamp(), kLongestPause);
     m_lastPause = goesOn ? pause : 0;
@@ -251,7 +252,8 @@ void LostReading::NoteUse(const QWidget& widget, quint64 time) {
 }
 
 bool LostReading::IsGoingOn(const QInputEvent* event) const {
-    if (m_text.isEmpty()) return false;
+    // Somebody who holds a key down may use the mouse with it.
+    if (m_text.isEmpty() || m_isHeldDown) return false;
     return event ? event->timestamp() >= m_time && event->timestamp() - m_time <= kLongestPause
                  : GetTickCount64() - m_handledAt <= kLongestPause;
 }

@@ -88,6 +88,7 @@ private:
     quint64 m_time = 0;
     // When that last key was handled, which may be later.
     std::uint64_t m_handledAt = 0;
+    bool m_isHeldDown = false;
     // Before its last letter.
     quint64 m_lastPause = 0;
     // By hand.

@@ -24,6 +24,7 @@
 #include "platform/window/drawing/window_dc.h"
 #include "platform/window/frames/view.h"
 #include "platform/window/messages/event_translator.h"
+#include "platform/window/messages/lost_reading.h"
 #include "platform/window/messages/message_queue.h"
 #include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
@@ -968,6 +969,25 @@ TEST_F(WindowTest, AListThatComesUnderTheMouseByTheWheelKeepsItsChoice) {
     };
     EXPECT_EQ(turnAt(entry), 2);
     EXPECT_EQ(turnAt({9, 5}), 1);
+}
+
+// Whoever holds Space down and uses the mouse reads no card.
+TEST_F(WindowTest, AClickWaitsForACardAndForNoHeldKey) {
+    for (const bool isHeld : {false, true}) {
+        LostReading reading;
+        quint64 time = 5000;
+        for (int letter = 0; letter < 3; ++letter) {
+            QKeyEvent press(QEvent::KeyPress, Qt::Key_Space, Qt::NoModifier, " ", isHeld && letter > 0);
+            press.setTimestamp(time += 30);
+            reading.Add(press);
+        }
+        QMouseEvent click(QEvent::MouseButtonPress, {5, 5}, {5, 5}, Qt::LeftButton, Qt::LeftButton, {});
+        click.setTimestamp(time + 20);
+        EXPECT_EQ(reading.IsGoingOn(&click), !isHeld);
+        EXPECT_EQ(reading.IsGoingOn(), !isHeld);
+        click.setTimestamp(time + 200);
+        EXPECT_FALSE(reading.IsGoingOn(&click));
+    }
 }
 
 TEST_F(WindowTest, TurnsTheWheelSidewaysWithoutTheVerticalStyle) {

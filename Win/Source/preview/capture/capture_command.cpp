@@ -287,9 +287,9 @@ void CPreviewWindow::NoteShotsBetweenKeys() {
 
 void CPreviewWindow::NoteShotsSoFar() {
     const CaptureDestination now = Companions::GetDestination();
+    if (!IsCameraMode()) return m_shotNames->PassBy(now);
     std::optional<std::int32_t> waiting;
     const bool answers = !IsBusy(GetCameraStatus()) && GetCameraStatus() != BackStatus::kNoBack;
-    if (!IsCameraMode()) return m_shotNames->PassBy(now);
     // It holds one shot, and tells of it by itself.
     if (!m_pCamera || IsCurrentBackOfType(BackType::kEdition))
         waiting = 0;
