@@ -249,6 +249,23 @@ TEST_F(Properties, AChangedPictureIsSafeFromAPowerCutOnceTheUserPauses) {
     });
 }
 
+TEST_F(Properties, AChangeThatAPulledStickDidNotGetIsToldAndFollowsWhenItIsBack) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("stick", {"one"}));
+        ShowFirstMirrored(user);
+        user.ExpectBox("stick/one.qvx");
+        std::filesystem::rename(HostInHome("stick"), HostInHome("pocket"));
+        user.WaitUntil([] { return Folder().find("stick") == std::string::npos; });
+        user.WaitUntilIdle();
+        std::filesystem::rename(HostInHome("pocket"), HostInHome("stick"));
+        user.Click(View());
+        user.WaitUntil([&] {
+            CRawImageFile file(MakeFileSpec(InHome("stick") + "\\one.qvx"));
+            return file.GetCurrentSetting()->GetDescription()->GetMirror();
+        });
+    });
+}
+
 TEST_F(Properties, WhatIsTypedGoesOnWhenAScriptHasUsedAnotherFolder) {
     Run([&](User& user) {
         const CString day = MakeFolder("day", {"one"});

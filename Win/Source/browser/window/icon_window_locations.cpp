@@ -12,6 +12,7 @@
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/browser/window/preserve_z_order.h"
 #include "Win/Source/browser/window/writable_folder.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/form_access.h"
@@ -56,6 +57,23 @@ void NoteFolderIsThere() {
     s_toldOfFolder.Empty();
 }
 
+// Whoever has pulled out a stick too early can put it in again.
+static CString DescribeUnstoredChanges(const CString& lost) {
+    const CPreviewWindow* const form = GetApp()->GetPreviewWindow();
+    CCaptureFlow* const flow = form ? form->GetCaptureFlow() : nullptr;
+    if (!flow) return {};
+    std::vector<CFileSpec> unstored = flow->ListLeftUnasked();
+    if (!flow->StoreChangedSettings()) unstored.push_back(flow->GetCurrentImageSpec());
+    CString files;
+    for (const CFileSpec& file : unstored)
+        if (JoinFolder(GetPathFolder(file.GetFullPath())) == JoinFolder(lost))
+            files += "\n" + CString(file.GetFullPath().c_str());
+    if (files.IsEmpty()) return {};
+    return "\n\nThe last changes to these pictures are not in their files. They get there when the folder is "
+           "back:" +
+           files;
+}
+
 void TellOfLostFolder(const CString& lost, const CString& next) {
     const CString folder = JoinFolder(lost);
     if (std::exchange(s_toldOfFolder, folder) == folder || GetRemoteServerDialog()->IsServerRunning()) return;
@@ -64,7 +82,8 @@ void TellOfLostFolder(const CString& lost, const CString& next) {
     const char* const reason = isBack ? "The folder for new pictures was missing for a while:"
                                       : "The folder for new pictures is not there any more:";
     const char* const way = isBack ? "Those of that time are in:" : "They go to:";
-    ShowMessageBox(FormatCString("%s\n%s\n\n%s\n%s", reason, lost, way, next));
+    ShowMessageBox(FormatCString("%s\n%s\n\n%s\n%s", reason, lost, way, next) +
+                   DescribeUnstoredChanges(lost));
 }
 
 // That one is made anew wherever it belongs, also in the empty folder of a disk that has gone.

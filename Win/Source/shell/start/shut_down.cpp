@@ -285,7 +285,7 @@ void CApp::KeepChoices(const CPreviewWindow& form) {
     if (std::exchange(m_keptChoices, choices) != choices) m_pPreferences->KeepPreferences();
 
     // Nor is the work on the shown picture lost, once the user has paused.
-    constexpr std::uint64_t pauseInWork = 10'000;
+    constexpr std::uint64_t pauseInWork = 3000;
     const std::optional<UserPress> press = GetLastPress();
     const bool hasPaused = press && GetTickCount64() - press->time > pauseInWork;
     if (!hasPaused || !form.GetCaptureFlow()->IsIdle()) return;

@@ -64,6 +64,9 @@ bool IsWholePicture(const FoundFrame& frame) {
     return shorter >= 2.2f && longer >= 3.3f;
 }
 
+// Along the film, with what the holder may cover of them.
+constexpr double kSmallPictureLength = 3.5;
+
 // With the levels of all its parts.
 FoundFrame WidenToNominalFrame(std::span<const FoundFrame> parts, const FramePosition& position,
                                const FrameLimits& limits) {
@@ -274,6 +277,7 @@ public:
             if (m_nextLine == std::max(endLine - 50, firstLine + 1))
                 m_endsInFilm = means[kGreen] < kOpenLight;
             CountLine(means);
+            NoteLight(means);
             LookIntoWindows(detector, means[kGreen]);
             const CFrameRuns::Event event = runs.AddLine(isFilm);
             if (event == CFrameRuns::Event::kFrameStarts) {
@@ -325,6 +329,27 @@ public:
         }
     }
 
+    // An even strip along a picture's end looks like the film beside it. Up to that length of the picture, it
+    // belongs to it as far as light passes.
+    void TakeInEvenEnds(FoundFrame& frame, double start, double length) const {
+        // So much of the film beside a picture is often seen, too.
+        constexpr double usual = 0.055;
+        const double most = length - (frame.bottom - frame.top);
+        const auto measure = [&](double end, std::int32_t step) {
+            // One line is left to the holder.
+            const std::int32_t first = ToLines(start + end) + (step < 0 ? -1 : 0);
+            std::int32_t count = 0;
+            while (count < ToLines(most) &&
+                   std::ranges::binary_search(m_litLines, first + step * (count + 1)))
+                ++count;
+            const double size = count / m_linesPerCm;
+            return static_cast<float>(size > usual ? size : 0);
+        };
+        const float above = measure(frame.top, -1);
+        frame.bottom += measure(frame.bottom, 1);
+        frame.top -= above;
+    }
+
     // Of film that shows no picture to the detector. A negative is nearly clear then.
     std::int16_t GetTypeOfDarkFilm() const {
         constexpr std::int64_t clear = 1000;
@@ -354,6 +379,12 @@ private:
             ++m_closedLines;
             std::ranges::transform(m_levelSums, means, m_levelSums.begin(), std::plus());
         }
+    }
+
+    void NoteLight(const std::array<std::int32_t, 3>& means) {
+        constexpr std::int32_t dark = 120;
+        if (std::ranges::max(means) >= dark && means[kGreen] < kOpenLight)
+            m_litLines.push_back(m_nextLine - 1);
     }
 
     void LookIntoWindows(CFilmDetector& detector, std::int32_t green) {
@@ -464,6 +495,8 @@ private:
     int m_openLines = 0;
     int m_closedLines = 0;
     std::array<std::int64_t, 3> m_levelSums{};
+    // Those in which light comes through film.
+    std::vector<std::int32_t> m_litLines;
 };
 
 // --- One position ---
@@ -582,7 +615,7 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
         const FrameSweep::Rules rules{.width = width,
                                       .seenWidth = aperture > 0 ? aperture : width,
                                       .findsEdges = detectsEdges,
-                                      .mayHaveMask = !search.isPositive,
+                                      .mayHaveMask = !search.isPositive && !isMounted,
                                       .longestGap = longestGap,
                                       .leastFilmLines = 26};
         std::vector<FoundFrame> found =
@@ -596,7 +629,10 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
             HasRoomForOne(lengthOf(position), width)) {
             if (IsCutShort(found, lengthOf(position), width))
                 found = {WidenToNominalFrame(found, position, search.limits)};
-            if (found.size() == 1) sweep.WidenLevels(found.front(), position);
+            if (found.size() == 1) {
+                sweep.TakeInEvenEnds(found.front(), startOf(position), lengthOf(position));
+                sweep.WidenLevels(found.front(), position);
+            }
         }
         for (const FoundFrame& frame : found) {
             Append(frames, detectsEdges ? frame : MakeNominalFrame(position, search.limits, frame));
@@ -607,6 +643,9 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
     if (isMounted && ReplaceDoubtfulSlide(frames, positions.front(), search.limits))
         sweep.WidenLevels(frames.front(), positions.front());
     if (windows.size() > 1) {
+        for (FoundFrame& frame : frames)
+            if (IsWholePicture(frame))
+                sweep.TakeInEvenEnds(frame, startOf({frame.frameId, frame.variant}), kSmallPictureLength);
         const std::int16_t filmType = frames.empty() ? sweep.GetTypeOfDarkFilm() : frames.front().filmType;
         ReplaceDoubtfulPictures(
             frames, sweep.GetWindowsWithFilm(), filmType, search.limits,

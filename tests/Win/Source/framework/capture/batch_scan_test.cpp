@@ -326,7 +326,7 @@ TEST_F(BatchScanTest, AMountHoldsOneSlide) {
     }
 }
 
-// Above the drawn picture a wall, maybe in the colour of a negative's mask.
+// Above and beside the drawn picture a wall, maybe in the colour of a negative's mask.
 class WallScene : public CScene {
 public:
     WallScene(SceneColour wall, float unevenness) : m_wall(wall), m_unevenness(unevenness) {}
@@ -337,7 +337,8 @@ private:
         m_picture->Render(first, step, pixels);
         for (ScenePoint at = first; SceneColour & pixel : pixels) {
             const float light = 1 + (std::fmod(at.x, 0.1f) < 0.05f ? m_unevenness : -m_unevenness);
-            if (at.y < 0.06f) pixel = {light * m_wall[0], light * m_wall[1], light * m_wall[2]};
+            if (at.y < 0.06f || at.x < 0.06f * GetWidth())
+                pixel = {light * m_wall[0], light * m_wall[1], light * m_wall[2]};
             at = {at.x + step.x, at.y + step.y};
         }
     }
@@ -360,6 +361,27 @@ TEST_F(BatchScanTest, ASlideThatBeginsWithAnEvenWallIsWhole) {
         heights.push_back(browser.GetImage(browser.GetImageCount() - 1)->GetHeight());
     }
     EXPECT_THAT(heights, testing::Each(heights[0]));
+}
+
+TEST_F(BatchScanTest, AnEvenStripAlongItsEndStaysWithAPictureOfUnknownFilm) {
+    constexpr SceneColour blue{0.08f, 0.19f, 0.51f};
+    const std::shared_ptr<const CScene> striped = std::make_shared<WallScene>(blue, 0.0f);
+    const auto measure = [&](Film film, Holder holder, const std::shared_ptr<const CScene>& scene) {
+        Connect({.film = film, .holder = holder, .scenes = {scene, scene, scene, scene}});
+        preferences.SetFeederFromPosition(1);
+        preferences.SetFeederToPosition(1);
+        const std::int32_t first = browser.GetImageCount();
+        EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+        return browser.GetImage(first)->GetHeight();
+    };
+    for (const Holder holder : {Holder::BatchFeeder, Holder::Medium60x60, Holder::Strip24x36x4}) {
+        for (const Film film : {Film::Slide, Film::Negative}) {
+            const std::int32_t whole = measure(film, holder, GetDrawnScene());
+            const std::int32_t height = measure(film, holder, striped);
+            EXPECT_GT(height, 0.985 * whole) << int(holder) << " " << int(film);
+            EXPECT_LT(height, 1.04 * whole) << int(holder) << " " << int(film);
+        }
+    }
 }
 
 TEST_F(BatchScanTest, AProgramThatTakesEachNewFileGetsOnlyWholePictures) {
