@@ -373,6 +373,9 @@ public:
     void StoreChangedSettingsIfPossible();
     // The same for what could not be written when other images were left.
     void StoreLeftSettings(const CFileSpec* picture = nullptr);
+    // False when the disk of the shown image has been pulled out.
+    bool IsDiskOfShownThere() const;
+    void StoreWhereDiskIsBack();
     // What a listed image looks like to the user, whether the changes of the current one could be stored or
     // not. Null for a file without settings.
     std::unique_ptr<CImageSetting> CopySettingAsSeen(CRawImageFile& image);

@@ -298,6 +298,14 @@ void CCaptureFlow::StoreLeftSettings(const CFileSpec* picture) {
     m_pShown->StoreLeftUnasked(picture);
 }
 
+bool CCaptureFlow::IsDiskOfShownThere() const {
+    return m_pShown->IsDiskThere();
+}
+
+void CCaptureFlow::StoreWhereDiskIsBack() {
+    m_pShown->StoreWhereDiskIsBack();
+}
+
 std::unique_ptr<CImageSetting> CCaptureFlow::MakeShownSetting(CRawImageFile& image) {
     return IsCurrentImage(image.GetFileSpec()) ? m_pShown->MakeShownSetting(image) : nullptr;
 }

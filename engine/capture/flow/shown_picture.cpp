@@ -77,24 +77,51 @@ bool WantsToTryAgain(const CFileSpec& file) {
 
 }  // namespace
 
+static CFileSpec GetFolder(const CFileSpec& file) {
+    CFileSpec folder;
+    folder.SetPath(file.GetPath());
+    return folder;
+}
+
+CCaptureFlow::ShownPicture::Place::Place(const CFileSpec& place, const CDateTime& date)
+    : file(place),
+      captureDate(date),
+      m_fileIndex(gStreamFactory->GetFileIndex(place)),
+      m_folderIndex(gStreamFactory->GetFileIndex(GetFolder(place))) {}
+
+bool CCaptureFlow::ShownPicture::Place::HasMovedTo(const CFileSpec& other) const {
+    // Files without a date can't be told apart.
+    if (captureDate.GetYear() == 0 || HoldsCapture(file, captureDate)) return false;
+    // To another disk it is moved as a copy, but from one that is still there.
+    const bool isSameFile = gStreamFactory->GetFileIndex(other) == m_fileIndex;
+    return (isSameFile || IsDiskThere()) && ReadCaptureDate(other).IsEqual(captureDate);
+}
+
+bool CCaptureFlow::ShownPicture::Place::IsDiskThere() const {
+    return gStreamFactory->GetFileIndex(GetFolder(file)) == m_folderIndex;
+}
+
+bool CCaptureFlow::ShownPicture::Place::HasComeBack() {
+    return std::exchange(m_wasMissing, !gStreamFactory->FileExists(file)) && !m_wasMissing;
+}
+
 CCaptureFlow::ShownPicture::ShownPicture(CCaptureFlow& flow) : m_flow(flow) {}
 
 CCaptureFlow::ShownPicture::~ShownPicture() = default;
 
 bool CCaptureFlow::ShownPicture::IsInFile() const {
-    return HoldsCapture(m_file, m_captureDate);
+    return HoldsCapture(m_place.file, m_place.captureDate);
 }
 
 void CCaptureFlow::ShownPicture::FollowTo(const CFileSpec& file) {
-    if (!IsStored() || file.GetName() != m_file.GetName() || gStreamFactory->FileExists(m_file)) return;
-    // Files without a date can't be told apart.
-    if (m_captureDate.GetYear() != 0 && ReadCaptureDate(file).IsEqual(m_captureDate)) m_file = file;
+    const bool isGone = IsStored() && !gStreamFactory->FileExists(m_place.file);
+    if (isGone && file.GetName() == m_place.file.GetName() && m_place.HasMovedTo(file)) SetFile(file);
 }
 
 void CCaptureFlow::ShownPicture::Enter(const CFileSpec& file, std::int16_t settingIndex,
                                        std::unique_ptr<CImageSetting> settings, const CImageSetting* stored) {
-    m_file = file;
-    m_captureDate = IsStored() ? ReadCaptureDate(file) : CDateTime();
+    m_place =
+        file.GetName().empty() || file.IsTempFile() ? Place(file, {}) : Place(file, ReadCaptureDate(file));
     m_settingIndex = m_ownSetting = settingIndex;
     m_settings = std::move(settings);
     m_isLastOfRun = m_isFilmScan = m_isSetupChosen = false;
@@ -111,20 +138,19 @@ void CCaptureFlow::ShownPicture::RenumberSetting(std::int16_t index) {
 
 void CCaptureFlow::ShownPicture::Leave() {
     KeepSetup();
-    while (!StoreAllChanges() && WantsToTryAgain(m_file)) {
+    while (!StoreAllChanges() && WantsToTryAgain(m_place.file)) {
     }
     SetChangesAside(true);
     m_settings.reset();
     m_settingIndex = -1;
-    m_file = {};
+    m_place = {};
 }
 
 // By now the file may be in another folder, and have another name there.
 auto CCaptureFlow::ShownPicture::FindLeft() -> std::vector<LeftChanges>::iterator {
     return std::ranges::find_if(m_left, [this](const LeftChanges& left) {
-        const bool mayBeRenamed = m_captureDate.GetYear() != 0 && !HoldsCapture(left.file, left.captureDate);
-        return left.captureDate.IsEqual(m_captureDate) &&
-               (mayBeRenamed || left.file.GetName() == m_file.GetName());
+        return left.place.captureDate.IsEqual(m_place.captureDate) &&
+               (left.place.file.IsEqual(m_place.file) || left.place.HasMovedTo(m_place.file));
     });
 }
 
@@ -141,13 +167,19 @@ SettingForUndo CCaptureFlow::ShownPicture::FindLeftSetting() {
 std::vector<CFileSpec> CCaptureFlow::ShownPicture::ListLeftUnasked() const {
     std::vector<CFileSpec> files;
     for (const LeftChanges& left : m_left)
-        if (!left.isUserAsked) files.push_back(left.file);
+        if (!left.isUserAsked) files.push_back(left.place.file);
     return files;
+}
+
+void CCaptureFlow::ShownPicture::StoreWhereDiskIsBack() {
+    if (IsStored() && m_place.HasComeBack()) static_cast<void>(StoreChanges());
+    const auto hasComeBack = [](LeftChanges& left) { return left.place.HasComeBack(); };
+    if (std::ranges::count_if(m_left, hasComeBack) > 0) StoreLeftUnasked();
 }
 
 void CCaptureFlow::ShownPicture::StoreLeftUnasked(const CFileSpec* picture) {
     std::erase_if(m_left, [this, picture](const LeftChanges& left) {
-        if (picture && !left.file.IsEqual(*picture)) return false;
+        if (picture && !left.place.file.IsEqual(*picture)) return false;
         const auto add = [&left](CRawImageFile& file) {
             const CImageSetting* const stored = file.GetCurrentSetting();
             if (!stored) return false;
@@ -160,17 +192,18 @@ void CCaptureFlow::ShownPicture::StoreLeftUnasked(const CFileSpec* picture) {
             return true;
         };
         // A former look is only for Undo.
-        if (left.isUserAsked || left.successor || !gStreamFactory->FileExists(left.file) ||
-            !HoldsCapture(left.file, left.captureDate) || !m_flow.ChangeStoredSettings(left.file, add))
+        if (left.isUserAsked || left.successor || !gStreamFactory->FileExists(left.place.file) ||
+            !HoldsCapture(left.place.file, left.place.captureDate) ||
+            !m_flow.ChangeStoredSettings(left.place.file, add))
             return false;
-        m_flow.RefreshInBrowser(left.file, true);
+        m_flow.RefreshInBrowser(left.place.file, true);
         return true;
     });
 }
 
 void CCaptureFlow::ShownPicture::FollowRename(const CFileSpec& from, const CFileSpec& to) {
     for (LeftChanges& left : m_left)
-        if (left.file.IsEqual(from)) left.file = to;
+        if (left.place.file.IsEqual(from)) left.place = Place(to, left.place.captureDate);
 }
 
 std::unique_ptr<CImageSetting> CCaptureFlow::ShownPicture::CopyChanges() const {
@@ -235,7 +268,7 @@ void CCaptureFlow::ShownPicture::KeepFormerSetting(std::unique_ptr<CImageSetting
 void CCaptureFlow::ShownPicture::SetAside(std::unique_ptr<CImageSetting> settings, bool isUserAsked,
                                           std::unique_ptr<CImageSetting> successor) {
     if (FindLeft() != m_left.end()) m_left.erase(FindLeft());
-    m_left.push_back({m_file, m_captureDate, std::move(settings), isUserAsked, std::move(successor)});
+    m_left.push_back({m_place, std::move(settings), isUserAsked, std::move(successor)});
 }
 
 void CCaptureFlow::ShownPicture::DropChanges() {
@@ -285,7 +318,7 @@ void CCaptureFlow::ShownPicture::SettleChosenSetup(bool isThere) {
         return ForgetChosenSetup();
     static_cast<void>(StorePartInUse());
     // It stays in the list: the user may have put that frame right.
-    static_cast<void>(m_flow.ChangeStoredSettings(m_file, [this](CRawImageFile& file) {
+    static_cast<void>(m_flow.ChangeStoredSettings(m_place.file, [this](CRawImageFile& file) {
         std::unique_ptr<CImageSetting> setting = MakeChangedSetting(file);
         if (!setting || FindSameLook(file, *setting) >= 0) return false;
         setting->SetName(file.MakeUniqueSettingName(m_flow.m_imageData.GetNameOfCopy()));
@@ -317,11 +350,11 @@ bool CCaptureFlow::ShownPicture::HasOnlyOutputForNext() const {
 
 bool CCaptureFlow::ShownPicture::IsMeantForBoth(const char* question) const {
     const std::string shown = GetLocalizedString("The last picture is still shown:", 64524);
-    return gMessageFactory->AskYesNo((shown + "\n" + m_file.GetFullPath() + "\n" + question).c_str());
+    return gMessageFactory->AskYesNo((shown + "\n" + m_place.file.GetFullPath() + "\n" + question).c_str());
 }
 
 bool CCaptureFlow::ShownPicture::Write(const MakeSetting& make) {
-    const CFileSpec written = m_file;
+    const CFileSpec written = m_place.file;
     const std::int16_t formerIndex = m_settingIndex;
     const std::int16_t formerOwn = m_ownSetting;
     const auto replace = [&](CRawImageFile& file) { return ReplaceSetting(file, make(file)); };
@@ -330,6 +363,8 @@ bool CCaptureFlow::ShownPicture::Write(const MakeSetting& make) {
         m_ownSetting = formerOwn;
         return false;
     }
+    // Some disks give it another place with that.
+    SetFile(m_place.file);
     m_flow.RefreshInBrowser(written, true);
     if (m_flow.m_pThumbnailHandler) m_flow.m_pThumbnailHandler->UpdateInfoWindowImage(written);
     return true;

@@ -15,13 +15,15 @@ public:
     ~ShownPicture();
 
     // Without a name when none is shown.
-    const CFileSpec& GetFile() const { return m_file; }
+    const CFileSpec& GetFile() const { return m_place.file; }
     // After it was renamed.
-    void SetFile(const CFileSpec& file) { m_file = file; }
+    void SetFile(const CFileSpec& file) { m_place = Place(file, m_place.captureDate); }
     // After somebody has moved its file to another folder; does nothing when this isn't that file.
     void FollowTo(const CFileSpec& file);
+    // It is out of reach when its disk has been pulled out. That may come back.
+    bool IsDiskThere() const { return m_place.IsDiskThere(); }
     // In a file that stays.
-    bool IsStored() const { return !m_file.GetName().empty() && !m_file.IsTempFile(); }
+    bool IsStored() const { return !m_place.file.GetName().empty() && !m_place.file.IsTempFile(); }
     // The file still holds the picture, and not another one.
     bool IsInFile() const;
     // Which of the file's settings it has; negative for none of them.
@@ -53,6 +55,8 @@ public:
     // What couldn't be stored when a picture was left may have room by now. Then it is as if it had been.
     // Of all pictures, or of that one.
     void StoreLeftUnasked(const CFileSpec* picture = nullptr);
+    // What a missing disk couldn't take is stored when that is back. Looks at the files.
+    void StoreWhereDiskIsBack();
     // So that the changes which were left find their picture again.
     void FollowRename(const CFileSpec& from, const CFileSpec& to);
 
@@ -95,9 +99,26 @@ private:
     bool ReplaceSetting(CRawImageFile& file, std::unique_ptr<CImageSetting> setting);
     void KeepInputProfile(const CImageSetting& stored, CImageSetting& setting) const;
 
-    struct LeftChanges {
+    // Where a picture's file lies. One that was moved is found again, but a copy of it is another picture.
+    struct Place {
+        Place() = default;
+        Place(const CFileSpec& place, const CDateTime& date);
+        bool HasMovedTo(const CFileSpec& other) const;
+        bool IsDiskThere() const;
+        // Since the last call.
+        bool HasComeBack();
+
         CFileSpec file;
         CDateTime captureDate;
+
+    private:
+        std::uint64_t m_fileIndex = 0;
+        // An empty folder stays where a disk was.
+        std::uint64_t m_folderIndex = 0;
+        bool m_wasMissing = false;
+    };
+    struct LeftChanges {
+        Place place;
         std::unique_ptr<CImageSetting> settings;
         bool isUserAsked;
         // What the file has in place of a former one; null for changes that it couldn't take.
@@ -108,8 +129,7 @@ private:
                   std::unique_ptr<CImageSetting> successor = nullptr);
 
     CCaptureFlow& m_flow;
-    CFileSpec m_file;
-    CDateTime m_captureDate;
+    Place m_place;
     std::int16_t m_settingIndex = -1;
     // The one that the user's changes replace. All others stay as they are.
     std::int16_t m_ownSetting = -1;

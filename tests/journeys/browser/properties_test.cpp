@@ -252,17 +252,23 @@ TEST_F(Properties, AChangedPictureIsSafeFromAPowerCutOnceTheUserPauses) {
 TEST_F(Properties, AChangeThatAPulledStickDidNotGetIsToldAndFollowsWhenItIsBack) {
     Run([&](User& user) {
         ChooseFolder(user, MakeFolder("stick", {"one"}));
+        std::filesystem::copy(HostInHome("stick"), HostInHome("backup"));
+        const auto isMirroredIn = [&](const char* folder) {
+            CRawImageFile file(MakeFileSpec(InHome(folder) + "\\one.qvx"));
+            return file.GetCurrentSetting()->GetDescription()->GetMirror();
+        };
         ShowFirstMirrored(user);
         user.ExpectBox("stick/one.qvx");
         std::filesystem::rename(HostInHome("stick"), HostInHome("pocket"));
         user.WaitUntil([] { return Folder().find("stick") == std::string::npos; });
-        user.WaitUntilIdle();
+        ChooseFolder(user, InHome("backup"));
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Show"));
+        WaitForPicture(user);
+        EXPECT_FALSE(GetImageDescription()->GetMirror());
         std::filesystem::rename(HostInHome("pocket"), HostInHome("stick"));
-        user.Click(View());
-        user.WaitUntil([&] {
-            CRawImageFile file(MakeFileSpec(InHome("stick") + "\\one.qvx"));
-            return file.GetCurrentSetting()->GetDescription()->GetMirror();
-        });
+        user.WaitUntil([&] { return isMirroredIn("stick"); });
+        EXPECT_FALSE(isMirroredIn("backup"));
     });
 }
 

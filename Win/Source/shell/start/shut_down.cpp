@@ -289,7 +289,8 @@ void CApp::KeepChoices(const CPreviewWindow& form) {
     const std::optional<UserPress> press = GetLastPress();
     const bool hasPaused = press && GetTickCount64() - press->time > pauseInWork;
     if (!hasPaused || !form.GetCaptureFlow()->IsIdle()) return;
-    if (std::exchange(m_keptPress, press->time) == press->time) return;
+    if (std::exchange(m_keptPress, press->time) == press->time)
+        return form.GetCaptureFlow()->StoreWhereDiskIsBack();
     form.GetCaptureFlow()->StoreChangedSettingsIfPossible();
     form.GetCaptureFlow()->StoreLeftSettings();
 }
