@@ -127,6 +127,7 @@ void CImageDescription::DropZoomOfScan() {
 void CImageDescription::MultiplyZoom(float factor) {
     const bool isChosen = IsSizeChosen();
     const bool isPulled = m_pulledZoom.zoom == m_zoom;
+    if (m_ofWhole.zoom != 100) m_ofWhole.zoom *= factor;
     SetZoom(m_zoom * factor);
     if (isChosen) ChooseZoom(m_zoom);
     if (!isPulled) return;
@@ -246,7 +247,8 @@ void CImageDescription::SwapForRotation(float& a, float& b) const {
 }
 
 void CImageDescription::DropCrop() {
-    if (HasCrop()) SetZoom(100);
+    if (HasCrop()) m_zoom = m_ofWhole.zoom;
+    if (HasCrop() && m_ofWhole.isChosen) m_chosenZoom = m_zoom;
     SetCrop(0, 0, 0, 0);
 }
 

@@ -68,6 +68,8 @@ public:
     void TakeCropOf(const CImageDescription& other);
     // When the next picture has no room for it. The size that it was scaled to goes with it.
     void DropCrop();
+    // For a crop that is drawn on the whole picture, whose size is there again when that is dropped.
+    void NoteZoomOfWhole() { m_ofWhole = {m_zoom, IsSizeChosen()}; }
     float GetCropWidth() const { return m_cropRight - m_cropLeft; }
     float GetCropHeight() const { return m_cropBottom - m_cropTop; }
     bool HasCrop() const { return GetCropWidth() > 0 && GetCropHeight() > 0; }
@@ -169,6 +171,10 @@ private:
         float before = 0.0f;
         bool isOfChosenSize = false;
     } m_pulledZoom;
+    struct ZoomOfWhole {
+        float zoom = 100.0f;
+        bool isChosen = false;
+    } m_ofWhole;
     float m_cropLeft = 0.0f;
     float m_cropRight = 0.0f;
     float m_cropTop = 0.0f;

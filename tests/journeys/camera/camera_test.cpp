@@ -689,6 +689,58 @@ TEST_F(CameraJourney, TheZoomOfAPulledCropGoesWithIt) {
     });
 }
 
+TEST_F(CameraJourney, ACropThatDoesNotFitTheTurnedCameraLeavesTheSizeOfWholePictures) {
+    Connect([this](SimulatedDevices& devices) {
+        m_back = &devices.Attach<CSimulatedBankBack>(BackSetup{.largeSensor = true, .stored = {}});
+    });
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        CWnd& width = user.Control(Form(), FormItem::kWidth);
+        user.Enter(width, "2");
+        const float typed = GetImageDescription()->GetZoom();
+        EXPECT_LT(typed, 90);
+        int turn = 0;
+        for (const char* sizeOfCrop : {"", "1.5"}) {
+            const bool isUpright = turn % 180 == 0;
+            user.Drag(View(), ToView({0.05, 0.05}),
+                      ToView(isUpright ? Fraction{0.4, 0.95} : Fraction{0.95, 0.4}));
+            WaitForPicture(user);
+            if (*sizeOfCrop) user.Enter(width, sizeOfCrop);
+            Press(user, kCaptureButton);
+            EXPECT_TRUE(View().HasCrop());
+            user.Do([&] { m_back->SetRotation(turn += 90); });
+            Press(user, kCaptureButton);
+            EXPECT_FALSE(View().HasCrop());
+            EXPECT_EQ(GetImageDescription()->GetZoom(), typed) << sizeOfCrop;
+        }
+    });
+}
+
+TEST_F(CameraJourney, AShotArrivesWhileTheExitAsks) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        std::optional<MessageBoxAnswers> answers;
+        user.Do([&] {
+            GetImageCorrection()->SetContrast(31);
+            Flow().SetChangesAside();
+            answers.emplace([this](const MessageBoxRequest&) {
+                m_back->PressShutter();
+                const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+                while (CountCaptures() < 2 && std::chrono::steady_clock::now() < end)
+                    GetApp()->OnIdle(0);
+                return int{IDNO};
+            });
+            GetApp()->GetMainFrame()->PostMessage(WM_COMMAND, ID_APP_EXIT);
+        });
+        user.WaitUntilIdle();
+        EXPECT_EQ(CountCaptures(), 2);
+        user.Do([&] { answers.reset(); });
+        user.ExpectBox("Do you want to discard them?", IDYES);
+    });
+}
+
 TEST_F(CameraJourney, AWhitePickedOnTheLastCaptureStaysThoughThatOneWasRenamed) {
     Run([&](User& user) {
         WaitForBack(user);

@@ -289,15 +289,21 @@ void CCropTracker::SetConstraints(TrackerHandle handle, float aspect, float scal
 
 // ---- The image's crop
 
+static bool IsWhole(const CImageData& image) {
+    const CImageDescription& description = *image.GetDescription();
+    CScanner& source = *image.GetActiveSource();
+    return !description.HasCrop() ||
+           (std::abs(description.GetCropWidth() - source.GetMaxWidth()) < kWholeImageTolerance &&
+            std::abs(description.GetCropHeight() - source.GetMaxHeight()) < kWholeImageTolerance);
+}
+
 void CCropTracker::UpdateFromCrop() {
     CImageData* image = m_pView ? GetImageData() : nullptr;
     if (!image || !image->GetActiveSource() || m_tracking) return;
     const CImageDescription& description = *image->GetDescription();
     const float width = image->GetActiveSource()->GetMaxWidth();
     const float height = image->GetActiveSource()->GetMaxHeight();
-    const bool isWhole = std::abs(description.GetCropWidth() - width) < kWholeImageTolerance &&
-                         std::abs(description.GetCropHeight() - height) < kWholeImageTolerance;
-    if (width < FLT_EPSILON || height < FLT_EPSILON || isWhole || !description.HasCrop()) return Clear();
+    if (width < FLT_EPSILON || height < FLT_EPSILON || IsWhole(*image)) return Clear();
 
     float left = description.GetCropLeft() / width;
     float top = description.GetCropTop() / height;
@@ -320,6 +326,7 @@ void CCropTracker::UpdateToCrop(bool notify) {
         // A description without a crop means the whole image, too, and stays as it is.
         if (description.HasCrop()) image->ResetCropToFullImage();
     } else {
+        if (IsWhole(*image)) description.NoteZoomOfWhole();
         description.MapRect(true, rect.left, rect.top, rect.right, rect.bottom, bounds.Width(),
                             bounds.Height());
         const CSize upright = Orientation::Current().Turn(bounds.Size());

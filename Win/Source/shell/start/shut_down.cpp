@@ -162,8 +162,6 @@ bool CApp::ConfirmExit() {
     }
     form->GetControls().outputSize.CommitPendingEdit();
     const auto isAgreed = [&] {
-        // No device is polled and no second Exit begins while the user is asked.
-        const CBusyLock busy;
         // A setup that was chosen for the next film is not for the picture that is shown.
         std::optional<MessageBoxAnswers> nobodyAnswers;
         if (IsAskedToEnd()) nobodyAnswers.emplace([](const MessageBoxRequest&) { return int{IDNO}; });
