@@ -228,6 +228,15 @@ TEST_F(ScanJourney, AMagazineGetsAJobFolderAndWrongNumbersAreRefused) {
         // After the rest of this magazine, the next one is scanned whole.
         ScanPlaces(user, window, 50, 50);
         EXPECT_EQ(user.Control(window, kFrom).GetWindowText(), "49");
+        // Another film may come before the rest.
+        user.Click(user.Control(window, kScan));
+        user.WaitUntil([&] { return std::filesystem::exists(jobs + "Roll_A 003"); });
+        user.Click(user.Control(user.WaitForWindow("Progress"), "Stop"));
+        WaitForTasks(user);
+        user.Enter(user.Control(window, kFrom), "48");
+        ScanPlaces(user, window, 48, 48);
+        EXPECT_EQ(user.Control(window, kFrom).GetWindowText(), "48");
+        EXPECT_EQ(user.Control(window, kTo).GetWindowText(), "48");
 
         // For the next customer.
         std::filesystem::create_directory(HostInHome("Maier"));

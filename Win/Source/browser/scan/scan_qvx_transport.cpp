@@ -121,7 +121,10 @@ void CScanQvxWindow::StoreFeeder() {
 // Who has scanned the rest of a magazine means all slides of the next one.
 void CScanQvxWindow::FollowMagazine(bool isFinished) {
     if (!ScansFeederRange()) return;
-    const std::pair whole = m_unfinishedRange.value_or(std::pair(m_fromPosition, m_toPosition));
+    const std::pair scanned(m_fromPosition, m_toPosition);
+    const bool isRest = m_unfinishedRange && scanned.first > m_unfinishedRange->first &&
+                        scanned.second == m_unfinishedRange->second;
+    const std::pair whole = isRest ? *m_unfinishedRange : scanned;
     m_unfinishedRange = isFinished ? std::nullopt : std::optional(whole);
     if (!isFinished) return;
     std::tie(m_fromPosition, m_toPosition) = whole;
