@@ -334,8 +334,9 @@ private:
             IsCrop(own) || (inUse && (inUse->IsZoomChosen() || (staysWhole && inUse->GetZoom() != 100)));
         if (keepsCrop && isSized && hasSize && inUse->GetResolution() != 0) {
             // The size stays as it was typed: in centimetres, or in pixels. One that is the setup's, too, is
-            // what that makes of every picture.
-            const bool isInPixels = hasSizeOfSetup || m_flow.GetPreferences().IsSizeInPixels();
+            // what that makes of every picture. One that has all its pixels was never typed.
+            const bool isWhole = inUse->GetZoom() == 100 && !inUse->IsSizeChosen();
+            const bool isInPixels = hasSizeOfSetup || isWhole || m_flow.GetPreferences().IsSizeInPixels();
             const float scale =
                 isInPixels ? 1.0f : 1.0f * description.GetResolution() / inUse->GetResolution();
             description.TakeZoomOf(*inUse);

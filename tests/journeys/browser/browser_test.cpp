@@ -2084,6 +2084,31 @@ TEST_F(ClassPhotos, ModifyGivesTheSizeThatAFormerSettingHadWithItsPulledCrop) {
     });
 }
 
+TEST_F(ClassPhotos, ModifyLeavesACroppedPictureAllItsPixels) {
+    PhotographClass([&](User& user) {
+        Press(user, kCaptureButton);
+        const CFileSpec cropped = Flow().GetCurrentImageSpec();
+        user.Do([] { GetImageDescription()->SetCrop(2, 3, 21, 17); });
+        Press(user, kCaptureButton);
+        user.Do([] {
+            GetImageDescription()->SetCrop(5, 3, 15, 17);
+            GetImageDescription()->SetResolution(150);
+        });
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Modify..."));
+        CWnd& dialog = user.WaitForWindow("Modify");
+        enum Item : UINT { kSetting = 1815, kSettingMode = 2069 };
+        user.Click(user.Control(dialog, kSetting));
+        user.Select(user.Control(dialog, kSettingMode), "Add Default Setting");
+        user.ExpectBox("another crop or output size of their own", IDNO);
+        user.Click(user.Control(dialog, IDOK));
+        user.WaitUntilIdle();
+        const CImageDescription& given = *CRawImageFile(cropped).GetCurrentSetting()->GetDescription();
+        EXPECT_NEAR(given.GetCropWidth(), 38, 0.1) << "as many pixels at half the resolution";
+        EXPECT_EQ(given.GetZoom(), 100);
+    });
+}
+
 TEST_F(ClassPhotos, TheEndAsksAboutAShotThatWaitsInABackThatWasLeft) {
     Connect([&](SimulatedDevices& devices) {
         m_back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
