@@ -46,6 +46,9 @@ bool IsTypingOn(const std::string& text, const std::string& next) {
 
 void CShotNames::SelectBack(const std::string& back) {
     if (back == m_back) return;
+    m_namesWhenLeft[m_back] = m_nameCount;
+    const auto left = m_namesWhenLeft.find(back);
+    m_hasPassedNames |= left != m_namesWhenLeft.end() && left->second != m_nameCount;
     m_shotsOfOthers[std::exchange(m_back, back)] = std::exchange(m_shots, std::move(m_shotsOfOthers[back]));
     // The last look was one at the other back, which may have been away since.
     if (m_now) m_atLook = {*m_now};
@@ -86,6 +89,7 @@ void CShotNames::Follow(const CaptureDestination& now, bool isBackBusy) {
     const std::uint64_t time = GetTickCount64();
     m_pause += std::min(time - std::exchange(m_time, time), kLongestStep);
     const bool isOtherName = m_now && m_now->name != now.name;
+    m_nameCount += isOtherName;
     if (isOtherName) {
         const bool wasWhole = WasWhole(now.name);
         if (wasWhole) m_formerName = m_now->name;

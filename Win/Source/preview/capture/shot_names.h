@@ -72,6 +72,8 @@ private:
     bool m_wasBackBusy = false;
     // While another device was in use.
     bool m_hasPassedNames = false;
+    int m_nameCount = 0;
+    std::map<std::string, int> m_namesWhenLeft;
     std::optional<CaptureDestination> m_now;
     std::uint64_t m_time = 0;
     // Since the last letter.

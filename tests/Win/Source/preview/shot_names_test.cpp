@@ -221,6 +221,22 @@ TEST(ShotNames, AreInDoubtWhenOthersCameWhileAnotherDeviceWasUsed) {
     }
 }
 
+TEST(ShotNames, AreInDoubtWhenOthersCameWhileAnotherBackWasUsed) {
+    for (const char* next : {"Rosa", "Sven"}) {
+        TestClock clock;
+        CShotNames names([] { return std::uint64_t{0}; });
+        names.SelectBack("Solvane");
+        names.Look({{}, "Rosa"}, 0);
+        clock.Advance(3000);
+        names.SelectBack("MarloRuk");
+        names.Look({{}, next}, 0);
+        clock.Advance(3000);
+        names.SelectBack("Solvane");
+        names.Look({{}, next}, 1);
+        EXPECT_EQ(names.IsFirstInDoubt(), next != std::string("Rosa"));
+    }
+}
+
 // A back may have room for one picture only.
 TEST(ShotNames, GoWithThePictureWhosePlaceAnotherOneTakes) {
     TestClock clock;
