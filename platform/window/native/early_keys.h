@@ -24,6 +24,12 @@ public:
     void FollowFocus(xcb_window_t focus);
 
 private:
+    // A barcode reader's letters have the Ctrl or Alt that somebody holds at the other keyboard, and would
+    // run as commands. The first one waits until the next shows whose it is.
+    bool KeepForReading(xcb_key_press_event_t key);
+    void GiveUndecided(bool isReading);
+    bool IsModifier(xcb_keycode_t key) const;
+    void SendIfFree();
     void Send(xcb_window_t receiver = XCB_WINDOW_NONE);
     bool IsWindowAwaited();
 
@@ -37,4 +43,8 @@ private:
     std::size_t m_olderKeys = 0;
     // And are on their way.
     std::size_t m_sent = 0;
+    std::vector<xcb_key_press_event_t> m_undecided;
+    int m_decisions = 0;
+    // Of a reading beside Ctrl or Alt.
+    std::optional<xcb_timestamp_t> m_lastLetter;
 };
