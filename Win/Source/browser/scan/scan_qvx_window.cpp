@@ -261,6 +261,8 @@ void CScanQvxWindow::LoadTypedFields() {
     DlgItemSetInt(this, kMaximumSize, m_maximumSize);
     const Credits credits = preferences.GetCreditsOfScans();
     DlgItemSetStdText(this, kByline, credits.byline);
+    // They are the last customer's, and the next one's pictures would get them unseen.
+    if (credits != Credits()) GetDisclosureManager()->SetGroupExpanded(kIptcGroup, true);
     DlgItemSetStdText(this, kCopyright, credits.copyright);
     DlgItemSetStdText(this, kJob, preferences.GetJobName());
 }
