@@ -1815,6 +1815,23 @@ TEST_F(ClassPhotos, AShotEndsThePullOfASlider) {
     });
 }
 
+TEST_F(ClassPhotos, AShotThatTakesThePlaceOfSeveralSelectedOnesIsNotDeletedUnasked) {
+    PhotographClass([&](User& user) {
+        for (int shot = 0; shot < 3; ++shot)
+            Press(user, kCaptureButton);
+        ClickIcon(user, 0);
+        ClickIcon(user, 1, User::kControl);
+        Press(user, FormItem::kZoomIn);
+        Press(user, kCaptureButton);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1100);
+        user.WaitUntil([&] { return std::chrono::steady_clock::now() > end; });
+        EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 1);
+        EXPECT_TRUE(Browser().GetIconViewer()->IsSelectionInDoubt());
+        ClickIcon(user, 2);
+        EXPECT_FALSE(Browser().GetIconViewer()->IsSelectionInDoubt());
+    });
+}
+
 TEST_F(ClassPhotos, AShotThatComesBeforeAnOlderPictureIsDeletedStaysOnTheScreen) {
     PhotographWithSmallMemory([&](User& user, const auto& shoot) {
         for (int shot = 0; shot < 3; ++shot)

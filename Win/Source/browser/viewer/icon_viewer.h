@@ -415,6 +415,8 @@ private:
     bool m_bWatchLost = false;
     bool m_bContextCommand = false;
     bool m_bSelectionInDoubt = false;
+    // A new picture has taken the place of several.
+    bool m_hasLostSelection = false;
     // At the time of the last selection.
     int m_RefusedInput = 0;
 

@@ -98,7 +98,7 @@ void CIconViewer::ClearSelection() {
 // Exactly these.
 void CIconViewer::SelectRange(std::int32_t first, std::int32_t last) {
     SelectWhere([&](std::int32_t index) { return index >= first && index <= last; });
-    m_bSelectionInDoubt = false;
+    m_bSelectionInDoubt = m_hasLostSelection = false;
     m_RefusedInput = CountRefusedInput();
 }
 
@@ -125,6 +125,8 @@ static bool IsUserBesideMainWindow() {
 bool CIconViewer::KeepsSelectionFromNewImage() {
     m_bSelectionInDoubt = CWnd::GetActiveWindow() != AfxGetMainWnd();
     if (IsSelectionMeant()) return true;
+    // Whoever has picked several may still mean them.
+    m_hasLostSelection |= CountSelected() > 1;
     m_newSelectionAt = GetTickCount64();
     return false;
 }
@@ -153,7 +155,7 @@ bool CIconViewer::HasUserJustScrolled() const {
 bool CIconViewer::IsSelectionInDoubt() const {
     // The command was aimed already.
     const bool isNew = GetTimeOfInput() < m_newSelectionAt + kTimeToNotice;
-    return isNew || m_bSelectionInDoubt || m_RefusedInput != CountRefusedInput();
+    return isNew || m_bSelectionInDoubt || m_hasLostSelection || m_RefusedInput != CountRefusedInput();
 }
 
 void CIconViewer::SetFocusIcon(std::int32_t index) {
@@ -343,7 +345,7 @@ LRESULT CIconViewer::OnLateClicks(WPARAM, LPARAM) {
     if (!late || late->clicks.empty()) return 0;
     const std::vector<CFileSpec> selectedSince = CopySelectedFiles();
     SelectFiles(late->selection);
-    m_bSelectionInDoubt = false;
+    m_bSelectionInDoubt = m_hasLostSelection = false;
     m_RefusedInput = CountRefusedInput();
     for (const auto& [file, flags, approves, selectsAll, time, opens] : late->clicks) {
         if (opens) continue;
