@@ -722,7 +722,7 @@ TEST_F(CameraJourney, ATurnThatWasMeantForThePictureBeforeAShotTurnsNoOther) {
         WaitForBack(user);
         Press(user, kCaptureButton);
         user.Do([] {
-            for (const UINT button : {kCaptureButton, kRotateClockwise, kMirror})
+            for (const UINT button : std::initializer_list<UINT>{kCaptureButton, kRotateClockwise, kMirror})
                 Form().SendMessage(WM_COMMAND, button);
         });
         WaitForPicture(user);
