@@ -283,8 +283,6 @@ public:
     // Returns the state that the file has afterwards.
     bool SetApproved(bool approved);
     void ToggleApproved();
-    // The user has pressed so soon after a shot has taken a picture's place that they meant that one.
-    bool IsMeantForReplaced(std::uint64_t reactionTime) const;
     // For what was shown when its key fell into a shot, which then took its place.
     void ApproveLate();
     void SetImageTitle(const CString& text) { SetMainWindowTitle(text); }

@@ -717,21 +717,6 @@ TEST_F(CameraJourney, ACropThatDoesNotFitTheTurnedCameraLeavesTheSizeOfWholePict
     });
 }
 
-TEST_F(CameraJourney, ATurnThatWasMeantForThePictureBeforeAShotTurnsNoOther) {
-    Run([&](User& user) {
-        WaitForBack(user);
-        Press(user, kCaptureButton);
-        user.Do([] {
-            for (const UINT button : std::initializer_list<UINT>{kCaptureButton, kRotateClockwise, kMirror})
-                Form().SendMessage(WM_COMMAND, button);
-        });
-        WaitForPicture(user);
-        EXPECT_EQ(CountCaptures(), 2);
-        EXPECT_EQ(GetImageDescription()->GetRotation(), 0);
-        EXPECT_FALSE(GetImageDescription()->GetMirror());
-    });
-}
-
 TEST_F(CameraJourney, AShotArrivesWhileTheExitAsks) {
     Run([&](User& user) {
         WaitForBack(user);

@@ -101,11 +101,6 @@ void CPreviewWindow::OnMirror() {
 void CPreviewWindow::ChangeOrientation(int rotation, bool mirror) {
     // A running scan draws its lines by the orientation that it began with.
     if (m_pPreview->IsScanRunning()) return;
-    // The next captures would lie like the new one.
-    constexpr std::uint64_t reactionTime = 250;
-    if (IsMeantForReplaced(reactionTime))
-        return m_pControls->ShowOrientation(GetImageDescription()->GetRotation(),
-                                            GetImageDescription()->GetMirror());
     SetState(kStateKeepView, false);
     const bool wasFitted = m_pPreview->IsFitted();
     GetImageDescription()->SetRotation(static_cast<std::int16_t>(rotation));

@@ -77,14 +77,10 @@ bool CPreviewWindow::SetApproved(bool approved) {
     return ShowApproval(ApproveFile(*this, file, approved));
 }
 
-bool CPreviewWindow::IsMeantForReplaced(std::uint64_t reactionTime) const {
-    return GetTimeOfInput() < m_replacedAt + reactionTime && !m_replacedPicture.GetName().empty();
-}
-
 void CPreviewWindow::ToggleApproved() {
     // Nobody has seen a picture and judged it in less.
     constexpr std::uint64_t reactionTime = 400;
-    if (IsMeantForReplaced(reactionTime)) {
+    if (GetTimeOfInput() < m_replacedAt + reactionTime && !m_replacedPicture.GetName().empty()) {
         m_lateApprovals.push_back(m_replacedPicture);
         return ApproveLate();
     }
