@@ -283,6 +283,9 @@ public:
     // Returns the state that the file has afterwards.
     bool SetApproved(bool approved);
     void ToggleApproved();
+    // A click that was aimed before a shot from the camera took the picture's place. All next captures would
+    // lie or look like the new one.
+    bool IsMeantForReplaced(const MSG& press) const;
     // For what was shown when its key fell into a shot, which then took its place.
     void ApproveLate();
     void SetImageTitle(const CString& text) { SetMainWindowTitle(text); }
@@ -598,6 +601,7 @@ private:
     // By the last shot.
     CFileSpec m_replacedPicture;
     std::uint64_t m_replacedAt = 0;
+    bool m_isReplacedUnasked = false;
     std::vector<CFileSpec> m_lateApprovals;
     // A run has ended whose user may be writing in another program by now.
     bool m_isRunShown = false;

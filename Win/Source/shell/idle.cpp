@@ -74,6 +74,8 @@ void CApp::DoPeriodicWork(CPreviewWindow& form) {
 
 bool CApp::PreTranslateMessage(MSG* message) {
     if (CAboutDlg::DismissOnInput(*message)) return true;
+    if (const CPreviewWindow* const form = GetPreviewWindow(); form && form->IsMeantForReplaced(*message))
+        return true;
     if (message->message == WM_KEYDOWN) ServiceKeySequence(static_cast<UINT>(message->wParam));
     if (m_pToneGenerator &&
         m_pToneGenerator->HandleMessage(message->message, message->lParam, message->wParam))

@@ -295,7 +295,8 @@ void CPreviewWindow::NoteShotsSoFar() {
         waiting = 0;
     else if (answers)
         waiting = m_pCamera->CountPicturesMeanwhile(m_isFetching);
-    waiting ? m_shotNames->Look(now, *waiting) : m_shotNames->Follow(now);
+    // A black reference takes seconds, for example.
+    waiting ? m_shotNames->Look(now, *waiting) : m_shotNames->Follow(now, !m_isFetching);
 }
 
 void CPreviewWindow::ScanPreview() try {
@@ -307,6 +308,7 @@ void CPreviewWindow::ScanPreview() try {
     const ScopeExit shotIsOver([this] {
         m_replacedPicture = std::exchange(m_pictureBeforeShot, {});
         m_replacedAt = GetTickCount64();
+        m_isReplacedUnasked = m_isFetching;
         PostMessage(kMessageLateApprovals);
     });
     bool hasImage = false;

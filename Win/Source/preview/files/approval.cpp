@@ -77,6 +77,17 @@ bool CPreviewWindow::SetApproved(bool approved) {
     return ShowApproval(ApproveFile(*this, file, approved));
 }
 
+bool CPreviewWindow::IsMeantForReplaced(const MSG& press) const {
+    // Nobody sees a picture and clicks for it in less.
+    constexpr std::int32_t reactionTime = 300;
+    const bool isPress = press.message == WM_LBUTTONDOWN || press.message == WM_LBUTTONDBLCLK;
+    if (!isPress || !m_isReplacedUnasked || m_replacedPicture.GetName().empty()) return false;
+    const CWnd* const clicked = CWnd::FromHandlePermanent(press.hwnd);
+    const CWnd* const capture = GetDlgItem(kCaptureButton);
+    return clicked && clicked != capture && clicked->GetTopLevelParent() == GetTopLevelParent() &&
+           static_cast<std::int32_t>(press.time - static_cast<std::uint32_t>(m_replacedAt)) < reactionTime;
+}
+
 void CPreviewWindow::ToggleApproved() {
     // Nobody has seen a picture and judged it in less.
     constexpr std::uint64_t reactionTime = 400;
