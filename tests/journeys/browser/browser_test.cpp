@@ -1815,7 +1815,7 @@ TEST_F(ClassPhotos, AShotEndsThePullOfASlider) {
     });
 }
 
-TEST_F(ClassPhotos, AShotThatTakesThePlaceOfSeveralSelectedOnesIsNotDeletedUnasked) {
+TEST_F(ClassPhotos, AShotLeavesSeveralPicturesSelectedBesideTheMainWindow) {
     PhotographClass([&](User& user) {
         for (int shot = 0; shot < 3; ++shot)
             Press(user, kCaptureButton);
@@ -1823,12 +1823,9 @@ TEST_F(ClassPhotos, AShotThatTakesThePlaceOfSeveralSelectedOnesIsNotDeletedUnask
         ClickIcon(user, 1, User::kControl);
         Press(user, FormItem::kZoomIn);
         Press(user, kCaptureButton);
-        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1100);
-        user.WaitUntil([&] { return std::chrono::steady_clock::now() > end; });
-        EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 1);
-        EXPECT_TRUE(Browser().GetIconViewer()->IsSelectionInDoubt());
-        ClickIcon(user, 2);
-        EXPECT_FALSE(Browser().GetIconViewer()->IsSelectionInDoubt());
+        EXPECT_TRUE(Browser().GetIconViewer()->IsIconSelected(0));
+        EXPECT_TRUE(Browser().GetIconViewer()->IsIconSelected(1));
+        EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 2);
     });
 }
 

@@ -133,9 +133,12 @@ bool CIconViewer::KeepsSelectionFromNewImage() {
 
 bool CIconViewer::IsSelectionMeant() const {
     const std::int32_t selected = CountSelected();
+    // Whoever has just picked several looks at them in the main window, too.
+    constexpr std::uint64_t longestComparison = 60'000;
+    const bool isComparing = m_lastClick.time != 0 && GetTickCount64() - m_lastClick.time < longestComparison;
     // A client's picture is none of the user's.
-    return (IsUserBesideMainWindow() && selected > 1) || (IsRemoteRequestRunning() && selected > 0) ||
-           IsClickedPictureMeant();
+    return ((IsUserBesideMainWindow() || isComparing) && selected > 1) ||
+           (IsRemoteRequestRunning() && selected > 0) || IsClickedPictureMeant();
 }
 
 bool CIconViewer::IsClickedPictureMeant() const {
