@@ -102,7 +102,11 @@ bool CCaptureFlow::ShownPicture::Place::IsDiskThere() const {
 }
 
 bool CCaptureFlow::ShownPicture::Place::HasComeBack() {
-    return std::exchange(m_wasMissing, !gStreamFactory->FileExists(file)) && !m_wasMissing;
+    // Settings are small.
+    constexpr double leastRoom = 1 << 20;
+    const bool isMissing =
+        !gStreamFactory->FileExists(file) || gStreamFactory->GetFreeSpace(file) < leastRoom;
+    return std::exchange(m_wasMissing, isMissing) && !isMissing;
 }
 
 CCaptureFlow::ShownPicture::ShownPicture(CCaptureFlow& flow) : m_flow(flow) {}
@@ -269,6 +273,7 @@ void CCaptureFlow::ShownPicture::SetAside(std::unique_ptr<CImageSetting> setting
                                           std::unique_ptr<CImageSetting> successor) {
     if (FindLeft() != m_left.end()) m_left.erase(FindLeft());
     m_left.push_back({m_place, std::move(settings), isUserAsked, std::move(successor)});
+    m_left.back().place.NoteMissing();
 }
 
 void CCaptureFlow::ShownPicture::DropChanges() {

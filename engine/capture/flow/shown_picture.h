@@ -55,7 +55,7 @@ public:
     // What couldn't be stored when a picture was left may have room by now. Then it is as if it had been.
     // Of all pictures, or of that one.
     void StoreLeftUnasked(const CFileSpec* picture = nullptr);
-    // What a missing disk couldn't take is stored when that is back. Looks at the files.
+    // What a missing or full disk couldn't take is stored when it can. Looks at the files.
     void StoreWhereDiskIsBack();
     // So that the changes which were left find their picture again.
     void FollowRename(const CFileSpec& from, const CFileSpec& to);
@@ -105,8 +105,9 @@ private:
         Place(const CFileSpec& place, const CDateTime& date);
         bool HasMovedTo(const CFileSpec& other) const;
         bool IsDiskThere() const;
-        // Since the last call.
+        // Since the last call, or has room again.
         bool HasComeBack();
+        void NoteMissing() { m_wasMissing = true; }
 
         CFileSpec file;
         CDateTime captureDate;

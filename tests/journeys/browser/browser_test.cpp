@@ -908,6 +908,7 @@ protected:
         user.Do([] { GetImageCorrection()->SetContrast(31), View().UpdatePreview(); });
         WaitForPicture(user);
         std::filesystem::rename(file, HostInHome("away.qvx"));
+        user.ExpectBox("The changes to this picture could not be saved.");
         m_back->PressShutter();
         user.WaitUntil([&] { return HostPath(Flow().GetCurrentImageSpec().GetFullPath()) != file; });
         WaitForPicture(user);
@@ -1998,7 +1999,8 @@ TEST_F(ClassPhotos, AShotThatCouldNotBeFetchedAtOnceKeepsItsName) {
 // A shot at the camera asks nothing when it takes the picture's place.
 TEST_F(ClassPhotos, NoPictureIsSavedUnaskedWithoutChangesThatItsFileDidNotTake) {
     PhotographClass([&](User& user) {
-        static_cast<void>(ChangePictureWithoutFile(user));
+        // Else it would get them after a while.
+        SetFileReadOnly(ChangePictureWithoutFile(user).GetFullPath(), true);
         user.WaitUntil([] { return Listed().size() == 2; });
         ClickIcon(user, 0);
         user.Press('A', User::kControl);

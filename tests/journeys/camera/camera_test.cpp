@@ -434,6 +434,7 @@ TEST_F(CameraJourney, AShotAtTheCameraWaitsForNobodyAtTheScreen) {
         SetFileReadOnly(shown.GetFullPath(), true);
         // With another exposure than the older one's.
         GetImageDescription()->SetExposure(exposure + 3);
+        user.ExpectBox("The changes to this picture could not be saved.");
         m_back->PressShutter();
         user.WaitUntil([&] { return Flow().IsCurrentImageSet() && !Flow().IsCurrentImage(shown); });
         WaitForPicture(user);

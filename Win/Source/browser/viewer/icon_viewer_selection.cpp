@@ -134,8 +134,7 @@ bool CIconViewer::KeepsSelectionFromNewImage() {
 bool CIconViewer::IsSelectionMeant() const {
     const std::int32_t selected = CountSelected();
     // Whoever has just picked several looks at them in the main window, too.
-    constexpr std::uint64_t longestComparison = 60'000;
-    const bool isComparing = m_lastClick.time != 0 && GetTickCount64() - m_lastClick.time < longestComparison;
+    const bool isComparing = m_lastClick.time != 0 && GetTickCount64() - m_lastClick.time < kLongestLook;
     // A client's picture is none of the user's.
     return ((IsUserBesideMainWindow() || isComparing) && selected > 1) ||
            (IsRemoteRequestRunning() && selected > 0) || IsClickedPictureMeant();
@@ -156,8 +155,10 @@ bool CIconViewer::HasUserJustScrolled() const {
 }
 
 bool CIconViewer::IsSelectionInDoubt() const {
-    // The command was aimed already.
-    const bool isNew = GetTimeOfInput() < m_newSelectionAt + kTimeToNotice;
+    // The command was aimed already, or one picture looks like the next.
+    constexpr std::uint64_t timeToCompare = 5000;
+    const std::uint64_t timeToSee = m_lastClick.time > m_newSelectionAt ? kTimeToNotice : timeToCompare;
+    const bool isNew = GetTimeOfInput() < m_newSelectionAt + timeToSee;
     return isNew || m_bSelectionInDoubt || m_hasLostSelection || m_RefusedInput != CountRefusedInput();
 }
 

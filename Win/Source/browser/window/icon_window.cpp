@@ -104,7 +104,9 @@ void CEditIconWindow::OnChar(UINT character, UINT repeatCount, UINT flags) {
 
 void CEditIconWindow::EndReading(const CString& nameOfLast) {
     const auto reading = std::exchange(m_readingInside, std::nullopt);
-    if (!reading || reading->first.IsEmpty()) return;
+    // Its Return may have gone elsewhere with a click, and this one belongs to a later name.
+    constexpr std::uint64_t longestWork = 5000;
+    if (!reading || reading->first.IsEmpty() || GetTickCount64() - m_readAt > longestWork) return;
     // A card that has turned up is no rest of the word that somebody has begun. A few quick letters may be.
     constexpr int longestTyped = 3;
     const auto last = static_cast<unsigned char>(reading->first.String().back());
@@ -114,6 +116,7 @@ void CEditIconWindow::EndReading(const CString& nameOfLast) {
 }
 
 void CEditIconWindow::OnLostReading(const CString& text) {
+    m_readingInside.reset();
     m_readings.push_back(text);
     PostMessage(kMessageNameRead);
 }

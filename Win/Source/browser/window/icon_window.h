@@ -13,6 +13,7 @@
 #include "Win/Source/browser/window/location_combo_box.h"
 #include "Win/Source/framework/controls/accel_aware_edit.h"
 #include "Win/Source/tools/tool_window.h"
+#include "common/clock.h"
 
 class CIconViewer;
 class CThumbnailHandlerPC;
@@ -38,6 +39,7 @@ public:
     bool TakesReadings() const override;
     void OnReadingInside(const CString& former, const CString& text) override {
         m_readingInside = {former, text};
+        m_readAt = GetTickCount64();
     }
 
 protected:
@@ -72,6 +74,7 @@ private:
     std::deque<CString> m_readings;
     // What stood there before, and what was read.
     std::optional<std::pair<CString, CString>> m_readingInside;
+    std::uint64_t m_readAt = 0;
 };
 
 // Nobody looks for the day's pictures elsewhere unasked.

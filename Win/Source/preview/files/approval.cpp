@@ -1,5 +1,6 @@
 // The mark that the user gives to the captures worth keeping.
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -7,6 +8,7 @@
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -82,9 +84,13 @@ bool CPreviewWindow::IsMeantForReplaced(const MSG& press) const {
     constexpr std::int32_t reactionTime = 300;
     const bool isPress = press.message == WM_LBUTTONDOWN || press.message == WM_LBUTTONDBLCLK;
     if (!isPress || !m_isReplacedUnasked || m_replacedPicture.GetName().empty()) return false;
+    using namespace FormItem;
+    constexpr int changes[] = {kRotateLeft, kRotateRight,     kMirror,
+                               kSaveButton, kAutoCorrections, kReloadCorrections};
     const CWnd* const clicked = CWnd::FromHandlePermanent(press.hwnd);
-    const CWnd* const capture = GetDlgItem(kCaptureButton);
-    return clicked && clicked != capture && clicked->GetTopLevelParent() == GetTopLevelParent() &&
+    const bool isChange =
+        clicked && clicked->GetParent() == this && std::ranges::count(changes, clicked->GetDlgCtrlID()) > 0;
+    return (isChange || clicked == m_pPreview) &&
            static_cast<std::int32_t>(press.time - static_cast<std::uint32_t>(m_replacedAt)) < reactionTime;
 }
 

@@ -16,6 +16,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/shell/app.h"
 #include "common/scoped_value.h"
 #include "engine/devices/scanner/scanner_tiff.h"
@@ -162,9 +163,16 @@ void CPreviewWindow::LeaveUnasked() {
     m_pControls->outputSize.CommitPendingEdit();
     KeepTiffChanges(false);
     std::unique_ptr<CImageSetting> former = m_pPreview->CopyFormerSetting();
-    if (!m_pCaptureFlow->StoreChangedSettings())
+    if (!m_pCaptureFlow->StoreChangedSettings()) {
+        const CString file = m_pCaptureFlow->GetCurrentImageSpec().GetFullPath().c_str();
         m_pCaptureFlow->SetChangesAside();
-    else if (former)
+        if (GetRemoteServerDialog()->IsServerRunning()) return;
+        const CNoticesForLater notices(ShowNoticesSoon);
+        ShowMessageBox(
+            "The changes to this picture could not be saved. They get into its file as soon as its "
+            "disk takes them:\n" +
+            file);
+    } else if (former)
         m_pCaptureFlow->KeepFormerSetting(std::move(former));
 }
 
