@@ -751,6 +751,7 @@ TEST_F(CameraJourney, AShotArrivesWhileTheExitAsks) {
         std::optional<MessageBoxAnswers> answers;
         user.Do([&] {
             GetImageCorrection()->SetContrast(31);
+            SetFileReadOnly(Flow().GetCurrentImageSpec().GetFullPath(), true);
             Flow().SetChangesAside();
             answers.emplace([this](const MessageBoxRequest&) {
                 m_back->PressShutter();
