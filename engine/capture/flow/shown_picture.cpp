@@ -87,7 +87,14 @@ CCaptureFlow::ShownPicture::Place::Place(const CFileSpec& place, const CDateTime
     : file(place),
       captureDate(date),
       m_fileIndex(gStreamFactory->GetFileIndex(place)),
-      m_folderIndex(gStreamFactory->GetFileIndex(GetFolder(place))) {}
+      m_folderIndex(gStreamFactory->GetFileIndex(GetFolder(place))),
+      m_version(gStreamFactory->GetFileVersion(place)) {}
+
+// On some disks the index is another one each time that they are connected.
+bool CCaptureFlow::ShownPicture::Place::IsSameFile() const {
+    return gStreamFactory->GetFileIndex(file) == m_fileIndex ||
+           gStreamFactory->GetFileVersion(file) == m_version;
+}
 
 bool CCaptureFlow::ShownPicture::Place::HasMovedTo(const CFileSpec& other) const {
     // Files without a date can't be told apart.
@@ -106,7 +113,10 @@ bool CCaptureFlow::ShownPicture::Place::HasComeBack() {
     constexpr double leastRoom = 1 << 20;
     const bool isMissing =
         !gStreamFactory->FileExists(file) || gStreamFactory->GetFreeSpace(file) < leastRoom;
-    return std::exchange(m_wasMissing, isMissing) && !isMissing;
+    const bool wasAway = std::exchange(m_wasMissing, isMissing) || m_isOther;
+    if (!wasAway || isMissing) return false;
+    m_isOther = !IsSameFile();
+    return !m_isOther;
 }
 
 CCaptureFlow::ShownPicture::ShownPicture(CCaptureFlow& flow) : m_flow(flow) {}
@@ -114,7 +124,7 @@ CCaptureFlow::ShownPicture::ShownPicture(CCaptureFlow& flow) : m_flow(flow) {}
 CCaptureFlow::ShownPicture::~ShownPicture() = default;
 
 bool CCaptureFlow::ShownPicture::IsInFile() const {
-    return HoldsCapture(m_place.file, m_place.captureDate);
+    return !m_place.IsOtherDiskThere() && HoldsCapture(m_place.file, m_place.captureDate);
 }
 
 void CCaptureFlow::ShownPicture::FollowTo(const CFileSpec& file) {
@@ -154,7 +164,8 @@ void CCaptureFlow::ShownPicture::Leave() {
 auto CCaptureFlow::ShownPicture::FindLeft() -> std::vector<LeftChanges>::iterator {
     return std::ranges::find_if(m_left, [this](const LeftChanges& left) {
         return left.place.captureDate.IsEqual(m_place.captureDate) &&
-               (left.place.file.IsEqual(m_place.file) || left.place.HasMovedTo(m_place.file));
+               ((left.place.file.IsEqual(m_place.file) && left.place.IsSameFile()) ||
+                left.place.HasMovedTo(m_place.file));
     });
 }
 
@@ -197,7 +208,7 @@ void CCaptureFlow::ShownPicture::StoreLeftUnasked(const CFileSpec* picture) {
         };
         // A former look is only for Undo.
         if (left.isUserAsked || left.successor || !gStreamFactory->FileExists(left.place.file) ||
-            !HoldsCapture(left.place.file, left.place.captureDate) ||
+            !left.place.IsSameFile() || !HoldsCapture(left.place.file, left.place.captureDate) ||
             !m_flow.ChangeStoredSettings(left.place.file, add))
             return false;
         m_flow.RefreshInBrowser(left.place.file, true);

@@ -5,9 +5,11 @@
 // to the settings in use can reach the file. The capture controller owns the one object.
 
 #include <functional>
+#include <optional>
 
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/streams/stream_factory.h"
 
 class CCaptureFlow::ShownPicture {
 public:
@@ -105,9 +107,12 @@ private:
         Place(const CFileSpec& place, const CDateTime& date);
         bool HasMovedTo(const CFileSpec& other) const;
         bool IsDiskThere() const;
+        // Another disk may have a copy at the same place.
+        bool IsSameFile() const;
         // Since the last call, or has room again.
         bool HasComeBack();
         void NoteMissing() { m_wasMissing = true; }
+        bool IsOtherDiskThere() const { return m_isOther; }
 
         CFileSpec file;
         CDateTime captureDate;
@@ -116,7 +121,9 @@ private:
         std::uint64_t m_fileIndex = 0;
         // An empty folder stays where a disk was.
         std::uint64_t m_folderIndex = 0;
+        std::optional<FileVersion> m_version;
         bool m_wasMissing = false;
+        bool m_isOther = false;
     };
     struct LeftChanges {
         Place place;

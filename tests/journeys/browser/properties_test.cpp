@@ -266,6 +266,13 @@ TEST_F(Properties, AChangeThatAPulledStickDidNotGetIsToldAndFollowsWhenItIsBack)
         user.Click(user.Control(Browser(), "Show"));
         WaitForPicture(user);
         EXPECT_FALSE(GetImageDescription()->GetMirror());
+        // Another stick has copies in a folder of that name.
+        std::filesystem::copy(HostInHome("backup"), HostInHome("stick"));
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(3500);
+        user.WaitUntil([&] { return std::chrono::steady_clock::now() > end; });
+        EXPECT_FALSE(isMirroredIn("stick"));
+        std::filesystem::remove_all(HostInHome("stick"));
+        user.WaitUntilIdle();
         std::filesystem::rename(HostInHome("pocket"), HostInHome("stick"));
         user.WaitUntil([&] { return isMirroredIn("stick"); });
         EXPECT_FALSE(isMirroredIn("backup"));
