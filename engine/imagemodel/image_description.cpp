@@ -252,6 +252,11 @@ void CImageDescription::DropCrop() {
     SetCrop(0, 0, 0, 0);
 }
 
+void CImageDescription::DropCropAndSize() {
+    if (HasCrop()) SetZoom(100);
+    SetCrop(0, 0, 0, 0);
+}
+
 bool CImageDescription::FitCropToOutput(float& start, float& end, float size, float fullLength) {
     if (end == 0) end = fullLength;
     // Without a length there is no zoom that gives the size.
@@ -388,6 +393,7 @@ void CImageDescription::ReadTagged(CKeyCoder& coder) {
     m_cropTop = static_cast<float>(coder.ReadDouble("CropTop"));
     m_cropRight = static_cast<float>(coder.ReadDouble("CropRight"));
     m_cropBottom = static_cast<float>(coder.ReadDouble("CropBottom"));
+    if (!HasCrop()) NoteZoomOfWhole();
     m_rotation = ToQuarterTurn(coder.ReadLong("Rotation"));
     m_device.captureType = static_cast<CaptureType>(coder.ReadLong("CaptureType"));
     m_device.exposure = coder.ReadLong("Exposure");

@@ -68,6 +68,8 @@ public:
     void TakeCropOf(const CImageDescription& other);
     // When the next picture has no room for it. The size that it was scaled to goes with it.
     void DropCrop();
+    // With any size, when the next picture is another device's.
+    void DropCropAndSize();
     // For a crop that is drawn on the whole picture, whose size is there again when that is dropped.
     void NoteZoomOfWhole() { m_ofWhole = {m_zoom, IsSizeChosen()}; }
     float GetCropWidth() const { return m_cropRight - m_cropLeft; }

@@ -517,6 +517,9 @@ private:
                 return !CBusyLock::IsBusy() && View().HasImage() &&
                        !Flow().GetCurrentImageSpec().IsEqual(before);
             });
+            // Nobody sees it and clicks for it in less.
+            const std::uint64_t shown = GetTickCount64();
+            m_user->WaitUntil([shown] { return GetTickCount64() - shown > 350; });
             WaitForPicture(*m_user);
         } else {
             Press(*m_user, kCaptureButton);

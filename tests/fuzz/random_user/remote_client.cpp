@@ -547,6 +547,15 @@ void RandomClients::ExchangeBack() {
 }
 
 void RandomClients::ClickTurn() {
+    // Nobody sees a picture and clicks for it in less.
+    CFileSpec seen;
+    std::uint64_t since = 0;
+    m_user->WaitUntil([&] {
+        const CFileSpec shown = Flow().GetCurrentImageSpec();
+        if (!shown.IsEqual(seen)) since = GetTickCount64();
+        seen = shown;
+        return GetTickCount64() - since > 350;
+    });
     m_changed = GetShown();
     CWnd* button = Form().GetDlgItem(FormItem::kRotateRight);
     if (button->IsWindowEnabled() && button->GetTopLevelParent()->IsWindowEnabled()) m_user->Click(*button);

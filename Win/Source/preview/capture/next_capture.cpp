@@ -25,7 +25,7 @@ void CNextCapture::TakeOver() const {
     // After Deselect and Undo the settings tell the whole picture's edges, which have no size of their own.
     if (m_isWhole) description.SetCrop(0, 0, 0, 0);
     const auto dropCrop = [&] {
-        description.DropCrop();
+        description.DropCropAndSize();
         description.RemoveCrop();
         m_form.GetPreview()->GetCropTracker()->Clear();
     };

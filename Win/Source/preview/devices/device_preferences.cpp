@@ -81,7 +81,7 @@ void CPreviewWindow::UseSettingsOfBack() {
     if (m_pPreview && m_pPreview->HasImage()) return;
     // At the start the settings of the film may still be in use.
     if (isAnother && !CModeSettings::DropCropSetAsideForCamera()) {
-        GetImageDescription()->DropCrop();
+        GetImageDescription()->DropCropAndSize();
         StraightenNextImage();
     }
     m_backOfImage = preferences.GetBackOfSettings();

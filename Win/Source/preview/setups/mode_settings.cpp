@@ -147,7 +147,7 @@ bool CModeSettings::DropCropSetAsideForCamera() {
     std::unique_ptr<CImageSetting> own =
         owner == SettingsOwner::kCamera ? nullptr : Preferences().TakeBack(true);
     if (own) {
-        own->GetDescription()->DropCrop();
+        own->GetDescription()->DropCropAndSize();
         Preferences().SetAside(true, std::move(own));
     }
     return owner == SettingsOwner::kScanner;
