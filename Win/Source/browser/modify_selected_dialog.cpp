@@ -14,6 +14,7 @@
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/time/local_date_time.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/keyed_settings.h"
@@ -285,6 +286,10 @@ void CNewModifySelectedDialog::DeriveSettingName() {
 }
 
 void CNewModifySelectedDialog::CountImages() {
+    m_options.m_CountedFiles.clear();
+    for (const CFileSpec& file : m_context.handler.GetFilesOfScope(JobScope::kAll))
+        m_options.m_CountedFiles.insert(file.GetFullPath());
+    m_options.m_CountedAt = GetLocalDateTime();
     const int count = m_options.m_JobScope == JobScope::kNamedFile
                           ? 1
                           : m_context.handler.BuildWorkList(static_cast<JobScope>(m_scope.GetCurSel()));

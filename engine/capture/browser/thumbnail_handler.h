@@ -325,9 +325,10 @@ public:
         std::vector<CDateTime> m_captureDates;
     };
 
-protected:
     // The files of the visible images in that scope.
     std::vector<CFileSpec> GetFilesOfScope(JobScope scope);
+
+protected:
     struct Outcome {
         // A full disk is what the user has to know of several failures.
         void Add(const CFileSpec& file, ModifyResult one) {

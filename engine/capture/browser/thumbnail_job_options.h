@@ -2,6 +2,7 @@
 
 #include <array>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,9 @@ struct CThumbnailJobOptions {
     JobScope m_JobScope = JobScope::kSelected;
     // For JobScope::kNamedFile.
     CFileSpec m_ScopeFile;
+    // Those that the user was told the number of, and when. Later ones aren't meant.
+    std::set<std::string> m_CountedFiles;
+    CDateTime m_CountedAt;
     bool m_bRedrawSelection = false;
 
     bool m_bApplySetting = false;

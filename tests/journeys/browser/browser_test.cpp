@@ -188,10 +188,15 @@ TEST_F(BrowserJourney, ACaptureThatComesWhileModifyIsOpenIsNoneOfThoseThatItIsFo
         user.Click(user.Control(Browser(), "Modify..."));
         CWnd& dialog = user.WaitForWindow("Modify");
         constexpr UINT scope = 2067, texts = 1014, byline = 1662;
+        const auto shoot = [&](std::size_t count) {
+            back->PressShutter();
+            user.WaitUntil([&] { return Listed().size() == count && !CBusyLock::IsBusy(); });
+            user.WaitUntilIdle();
+        };
+        shoot(2);
+        // Its number is told here.
         user.Select(user.Control(dialog, scope), "All");
-        back->PressShutter();
-        user.WaitUntil([] { return Listed().size() == 2 && !CBusyLock::IsBusy(); });
-        user.WaitUntilIdle();
+        shoot(3);
         user.Click(user.Control(dialog, texts));
         user.Enter(user.Control(dialog, byline), "Ann");
         user.Click(user.Control(dialog, IDOK));
@@ -200,7 +205,8 @@ TEST_F(BrowserJourney, ACaptureThatComesWhileModifyIsOpenIsNoneOfThoseThatItIsFo
             return CRawImageFile(InFolder(name)).GetIPTCTag(CTagIPTC::kByline).GetText();
         };
         EXPECT_EQ(getByline("a.qvx"), "Ann");
-        EXPECT_NE(getByline("New 001.qvx"), "Ann");
+        EXPECT_EQ(getByline("New 001.qvx"), "Ann");
+        EXPECT_NE(getByline("New 002.qvx"), "Ann");
     });
 }
 

@@ -82,11 +82,6 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     // A capture that arrives while the dialog is open takes the selection.
     FollowedFiles selected(*this, GetFilesOfScope(JobScope::kSelected));
     const FollowedFiles named(*this, {options.m_ScopeFile});
-    // Nor is it one of "All".
-    std::set<std::string> listed;
-    for (const CFileSpec& file : GetFilesOfScope(JobScope::kAll))
-        listed.insert(file.GetFullPath());
-    const CDateTime opened = GetCaptureFlow()->GetCurrentDateTime();
     // It also takes the place of the shown picture, whose settings and gains the user may mean.
     const CFileSpec shown = flow->GetCurrentImageSpec();
     const CCaptureFlow::ShownSettings inUse = flow->CopyShownSettings();
@@ -103,8 +98,9 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     std::vector<CFileSpec> files = isSelection ? selected.files : GetFilesOfJob(options);
     std::erase_if(files, [&](const CFileSpec& file) {
         // One that was renamed meanwhile is older.
-        const CRawImageFile* image = listed.contains(file.GetFullPath()) ? nullptr : FindImage(file);
-        return !isSelection && image && !image->GetCaptureDate().IsLess(opened);
+        const bool isCounted = options.m_CountedFiles.contains(file.GetFullPath());
+        const CRawImageFile* image = isCounted ? nullptr : FindImage(file);
+        return !isSelection && image && !image->GetCaptureDate().IsLess(options.m_CountedAt);
     });
     if (options.m_bApplySetting && !options.m_pSettingSource) options.m_Crop = inUse.crop;
     const CImageSetting& given = options.m_pSettingSource ? *options.m_pSettingSource : *inUse.settings;
