@@ -1437,6 +1437,16 @@ TEST_F(CameraJourney, UndoTakesBackALaterChangeFirstAndThenTheWhiteBalance) {
         EXPECT_EQ(after("Edit > Undo"), balanced);
         ExpectAlike(after("Edit > Undo"), warm, 1, "undone");
         ExpectAlike(after("Edit > Redo"), balanced, 1, "redone");
+
+        // Modify may have given the picture another one than the next captures get.
+        user.Do([] { GetApp()->GetPreferences()->SetNeutralGains(1.5f, 1, 0.7f); });
+        Press(user, kNeutralPicker);
+        user.Click(View(), ToView(PlaceOnSensor(GetChartPatch(0).centre)));
+        WaitForPicture(user);
+        ExpectAlike(after("Edit > Undo"), balanced, 1, "undone again");
+        std::array<float, 3> next{};
+        GetApp()->GetPreferences()->GetNeutralGains(next[0], next[1], next[2]);
+        EXPECT_EQ(next, (std::array{1.5f, 1.0f, 0.7f}));
     });
 }
 

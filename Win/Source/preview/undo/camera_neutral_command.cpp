@@ -69,7 +69,8 @@ bool CCameraNeutralCommand::IsValid() const {
 }
 
 bool CCameraNeutralCommand::HasChangedGains() const {
-    return m_state.formerGains != m_state.gains;
+    return m_state.formerGains != m_state.gains ||
+           (m_state.storeAsDefault && m_state.formerDefault != m_state.gains);
 }
 
 bool CCameraNeutralCommand::IsForNextCaptures(const CPreviewWindow& window) const {
@@ -95,9 +96,10 @@ bool CCameraNeutralCommand::DoIt() {
     const NeutralizeResult result =
         window->SetCameraGain(m_state.x, m_state.y, m_state.gains, former, m_state.detectChart);
     if (result < NeutralizeResult::kOK) {
-        former = m_state.gains;
+        former = m_state.formerDefault = m_state.gains;
     } else if (IsForNextCaptures(*window)) {
-        GetApp()->GetPreferences()->GetNeutralGains(former[0], former[1], former[2]);
+        NeutralGains& next = m_state.formerDefault;
+        GetApp()->GetPreferences()->GetNeutralGains(next[0], next[1], next[2]);
         StoreAsDefault(camera, m_state.gains);
     }
     TellResult(camera, result, m_state.detectChart);
@@ -117,6 +119,6 @@ bool CCameraNeutralCommand::UndoIt() {
     NeutralGains replaced{};
     const NeutralizeResult result = window->SetCameraGain(-1, -1, gains, replaced, false);
     TellResult(camera, result, false);
-    if (IsForNextCaptures(*window)) StoreAsDefault(camera, m_state.formerGains);
+    if (IsForNextCaptures(*window)) StoreAsDefault(camera, m_state.formerDefault);
     return true;
 }

@@ -9,6 +9,8 @@ struct NeutralizeState {
     // Negative while they are unknown.
     NeutralGains formerGains{-1, -1, -1};
     NeutralGains gains{-1, -1, -1};
+    // Of the next captures. The picture may have got others since it was taken.
+    NeutralGains formerDefault{};
     // The gains also go into the preferences and the camera, for the next captures.
     bool storeAsDefault = false;
     // The colour chart is looked for, and the user is told the result.
