@@ -15,6 +15,7 @@
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/keyed_settings.h"
 #include "platform/base/file_system.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -103,6 +104,11 @@ void EndShownProgress() {
 void ReportCommandFailure(const char* sourceFile, int line) {
     EndShownProgress();
     if (!IsRemoteRequestRunning()) ReportCurrentException(sourceFile, line);
+}
+
+bool IsTypingBesideMainWindow() {
+    const std::optional<UserPress> press = GetLastPress();
+    return press && press->isTyping && CWnd::GetActiveWindow() != AfxGetMainWnd();
 }
 
 void SetMainStatusText(std::int32_t stringId) {

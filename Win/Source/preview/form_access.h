@@ -41,6 +41,8 @@ void ResumeRemoteEvents();
 // A box with an OK button, owned by the form; nothing during a remote request.
 void ShowFormMessage(const char* text);
 void ReportNotLoaded(const CFileSpec& file, const CString& reason = {});
+// Somebody who types a text beside a run would go on in the main window, where a space presses a button.
+bool IsTypingBesideMainWindow();
 // For CNoticesForLater: as soon as the program is free again.
 void ShowNoticesSoon();
 // Closes the progress window of the image data, if it is shown.

@@ -330,7 +330,8 @@ void CCaptureFlow::FitToType(CImageDescription& description, CaptureType type) c
     }
     // It has twice the pixels on each side, and shows the same. Crop and size stay as they are seen.
     const float scale = isLarge ? 2.0f : 0.5f;
-    if (description.GetZoom() != 100) description.MultiplyZoom(1 / scale);
+    // All pixels stay all pixels, unless somebody has typed a size that happens to have them.
+    if (description.GetZoom() != 100 || description.IsSizeChosen()) description.MultiplyZoom(1 / scale);
     description.SetCrop(description.GetCropLeft() * scale, description.GetCropTop() * scale,
                         description.GetCropRight() * scale, description.GetCropBottom() * scale);
 }

@@ -1229,6 +1229,22 @@ TEST_F(CameraJourney, AShotBesideASlideShowTakesNothingFromItsSlides) {
     });
 }
 
+// As with the lock open.
+TEST_F(CameraJourney, ATypedSizeWithAllPixelsIsThatOfAMicroStepToo) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        user.Do([] {
+            GetImageDescription()->SetCrop(2, 2, 9, 7);
+            GetImageDescription()->ChooseZoom(100);
+            View().GetCropTracker()->UpdateFromCrop();
+        });
+        user.Select(user.Control(Form(), kTypeCombo), "Micro Step");
+        Press(user, kCaptureButton);
+        EXPECT_EQ(Form().GetDlgItemText(FormItem::kWidth), "7.00");
+    });
+}
+
 // A micro step has twice the pixels on each side.
 TEST_F(CameraJourney, ATypedSizeIsThatOfTheNextCaptureWhateverItsType) {
     Connect([this](SimulatedDevices& devices) {

@@ -1,5 +1,6 @@
 // A feeder's slides become raw capture files, through the window for that and its page of the preferences.
 #include "Win/Source/browser/scan/scan_qvx_prefs_dialog.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/setups/setup_sheet/setup_draft.h"
 #include "engine/capture/browser/crop_fractions.h"
 #include "engine/devices/scanner/scanner_scsi.h"
@@ -272,6 +273,28 @@ TEST_F(ScanJourney, TheStripAfterAMagazineIsFoundWholeAndIsNoPartOfItsJob) {
         WaitForTasks(user);
         EXPECT_EQ(ListDisk(jobs).size(), 5U) << "the magazine's folder and four pictures";
         EXPECT_EQ(ListDisk(jobs + "Huber 001").size(), 2U);
+    });
+}
+
+TEST_F(ScanJourney, WhoTypesBesideARunKeepsTheKeyboard) {
+    Insert(Holder::Strip24x36x4);
+    Run([&](User& user) {
+        CWnd& window = OpenWithAllGroups(user);
+        user.Click(user.Control(window, kScan));
+        WaitForTasks(user);
+        user.Choose("Window > Thumbnails");
+        CIconWindow& browser = *GetApp()->GetBrowserWindow();
+        CIconViewer& viewer = *browser.GetIconViewer();
+        user.Click(viewer, viewer.GetIconRect(0).CenterPoint());
+        user.Click(user.Control(browser, "Properties..."));
+        CWnd& properties = user.WaitForWindow("Properties - ");
+        user.Do([&] { window.SetForegroundWindow(); });
+        user.Click(user.Control(window, kScan));
+        constexpr UINT caption = 1664;
+        user.Click(user.Control(properties, caption));
+        user.Type("x");
+        WaitForTasks(user);
+        EXPECT_EQ(CWnd::GetActiveWindow(), &properties);
     });
 }
 

@@ -1,5 +1,6 @@
 #include "Win/Cross/Source/windows/dlg_info.h"
 
+#include <optional>
 #include <utility>
 
 #include "Win/Cross/Source/diagnostics/debug_options.h"
@@ -49,13 +50,17 @@ void CDlgInfo::Show(bool showStopButton, bool showProgress) {
     if (m_hWnd && !GetOwner()) SetOwner(AfxGetMainWnd());
     EnableApplicationWindows(false);
     m_holdsMainWindows = true;
+    const std::optional<UserPress> press = GetLastPress();
+    // Properties, for example, go on beside the work.
+    const CWnd* const active = GetActiveWindow();
+    const bool isTyping = press && press->isTyping && active && active != this && active->IsWindowEnabled();
     m_stopRequested = false;
     EnableWindow(true);
     SetProgressVisible(showProgress);
     ShowStopButton(showStopButton);
-    ShowWindow(isElsewhere ? SW_SHOWNA : SW_SHOWNORMAL);
+    ShowWindow(isElsewhere || isTyping ? SW_SHOWNA : SW_SHOWNORMAL);
     // Not on Stop: somebody who is typing would press it with the next blank.
-    if (!isElsewhere) SetFocus();
+    if (!isElsewhere && !isTyping) SetFocus();
     Invalidate();
     UpdateWindow();
 }

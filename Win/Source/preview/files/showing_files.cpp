@@ -46,7 +46,8 @@ bool IsShownWith(CPreviewWindow& form, const CFileSpec& file, std::int16_t setti
 
 void CPreviewWindow::BringMainFrameToFront() {
     CWnd* frame = AfxGetMainWnd();
-    if (!frame || IsFullScreen() || (m_isRunShown && !CWnd::GetForegroundWindow())) return;
+    const bool isBesideRun = m_isRunShown && (!CWnd::GetForegroundWindow() || IsTypingBesideMainWindow());
+    if (!frame || IsFullScreen() || isBesideRun) return;
     frame->ShowWindow(frame->IsIconic() ? SW_RESTORE : SW_SHOW);
     frame->SetForegroundWindow();
 }

@@ -8,6 +8,7 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
@@ -223,7 +224,8 @@ bool CPreview::ShowEmbeddedPreview(std::span<const std::uint8_t> rgb, int width,
         {std::max(static_cast<int>(width * factor), 1), std::max(static_cast<int>(height * factor), 1)});
     SetHasImage(true);
     CWnd* const frame = AfxGetMainWnd();
-    if (frame && !IsSlideShow() && CWnd::GetForegroundWindow()) frame->SetForegroundWindow();
+    if (frame && !IsSlideShow() && CWnd::GetForegroundWindow() && !IsTypingBesideMainWindow())
+        frame->SetForegroundWindow();
     UnlockRedraw();
     return true;
 }
