@@ -326,12 +326,12 @@ private:
         // without.
         const bool hasSizeOfSetup = inUse && HasChosenSizeOf(description, *inUse);
         const bool keepsSize =
-            hasSizeOfSetup || (inUse && m_options.m_bKeepOwnSizes && inUse->IsZoomChosen());
+            hasSizeOfSetup || (inUse && m_options.m_bKeepOwnSizes && inUse->IsSizeChosen());
         const bool givesSize = m_options.m_bKeepCrop && description.GetZoom() != 100 && !keepsSize;
         const bool hasSize = inUse && !givesSize && (!m_options.m_bKeepCrop || HasSizeOfItsOwn(*inUse));
         if (staysWhole) description.SetZoom(100);
         const bool isSized =
-            IsCrop(own) || (inUse && (inUse->IsZoomChosen() || (staysWhole && inUse->GetZoom() != 100)));
+            IsCrop(own) || (inUse && (inUse->IsSizeChosen() || (staysWhole && inUse->GetZoom() != 100)));
         if (keepsCrop && isSized && hasSize && inUse->GetResolution() != 0) {
             // The size stays as it was typed: in centimetres, or in pixels. One that is the setup's, too, is
             // what that makes of every picture. One that has all its pixels was never typed.
@@ -350,8 +350,8 @@ private:
 
     // Not one that came with a setup.
     bool HasSizeOfItsOwn(const CImageDescription& inUse) {
+        if (inUse.IsSizeChosen()) return true;
         if (inUse.GetZoom() == 100) return false;
-        if (inUse.IsZoomChosen()) return true;
         // Files of earlier versions don't say it.
         if (!m_zoomsOfSetups) m_zoomsOfSetups = ReadZoomsOfSetups();
         return std::ranges::none_of(*m_zoomsOfSetups,

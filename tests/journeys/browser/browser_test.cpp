@@ -2106,6 +2106,31 @@ TEST_F(ClassPhotos, ModifyGivesTheSizeThatAFormerSettingHadWithItsPulledCrop) {
     });
 }
 
+TEST_F(ClassPhotos, ModifyAsksAboutATypedSizeThatHappensToHaveAllPixels) {
+    PhotographClass([&](User& user) {
+        Press(user, kCaptureButton);
+        const CFileSpec file = Flow().GetCurrentImageSpec();
+        user.Do([&] {
+            CImageDescription& shown = *GetImageDescription();
+            shown.ChooseZoom(80);
+            EXPECT_TRUE(Flow().AddSettingToFile(file, "small", *GetImageData()->MakeImageSetting()));
+            shown.SetCrop(2, 3, 21, 17);
+            shown.ChooseZoom(100);
+        });
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Modify..."));
+        CWnd& dialog = user.WaitForWindow("Modify");
+        enum Item : UINT { kSetting = 1815, kSettingMode = 2069, kSource = 2070 };
+        user.Click(user.Control(dialog, kSetting));
+        user.Select(user.Control(dialog, kSettingMode), "Add Default Setting");
+        user.Select(user.Control(dialog, kSource), "small");
+        user.ExpectBox("output size of their own", IDNO);
+        user.Click(user.Control(dialog, IDOK));
+        user.WaitUntilIdle();
+        EXPECT_EQ(CRawImageFile(file).GetCurrentSetting()->GetDescription()->GetZoom(), 100);
+    });
+}
+
 TEST_F(ClassPhotos, ModifyLeavesACroppedPictureAllItsPixels) {
     PhotographClass([&](User& user) {
         Press(user, kCaptureButton);

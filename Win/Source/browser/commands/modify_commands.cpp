@@ -195,7 +195,7 @@ int CThumbnailHandlerPC::CountOtherSizes(std::span<const CFileSpec> files, CImag
             file ? GetCaptureFlow()->CopySettingAsSeen(*file) : nullptr;
         if (!setting) return false;
         const CImageDescription& own = *setting->GetDescription();
-        if (isSetup) return own.IsZoomChosen() && !HasChosenSizeOf(given, own);
+        if (isSetup) return own.IsSizeChosen() && !HasChosenSizeOf(given, own);
         return !IsCrop(GetCropFractions(own, *file)) && std::abs(own.GetZoom() - given.GetZoom()) > 0.01f;
     }));
 }
