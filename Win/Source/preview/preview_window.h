@@ -252,6 +252,8 @@ public:
     void KeepTiffChanges(bool isUserAsked);
     // The same for any picture, before that of a client.
     void LeaveUnasked();
+    // Those that its file can't take now.
+    void KeepChangesForLater();
     // What the photographer has set at the back would be in the way of a client's settings.
     void ReadSettingsOfBack();
     // At the program's end, about changes that nobody was asked about.

@@ -99,9 +99,10 @@ bool CCaptureFlow::ShownPicture::Place::IsSameFile() const {
 bool CCaptureFlow::ShownPicture::Place::HasMovedTo(const CFileSpec& other) const {
     // Files without a date can't be told apart.
     if (captureDate.GetYear() == 0 || HoldsCapture(file, captureDate)) return false;
-    // To another disk it is moved as a copy, but from one that is still there.
+    // To another disk it is moved as a copy with its time, and from one that is still there.
     const bool isSameFile = gStreamFactory->GetFileIndex(other) == m_fileIndex;
-    return (isSameFile || IsDiskThere()) && ReadCaptureDate(other).IsEqual(captureDate);
+    const bool isFromOtherDisk = IsDiskThere() && gStreamFactory->GetFileVersion(other) == m_version;
+    return (isSameFile || isFromOtherDisk) && ReadCaptureDate(other).IsEqual(captureDate);
 }
 
 bool CCaptureFlow::ShownPicture::Place::IsDiskThere() const {

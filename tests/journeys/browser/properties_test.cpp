@@ -262,6 +262,7 @@ TEST_F(Properties, AChangeThatAPulledStickDidNotGetIsToldAndFollowsWhenItIsBack)
         std::filesystem::rename(HostInHome("stick"), HostInHome("pocket"));
         user.WaitUntil([] { return Folder().find("stick") == std::string::npos; });
         ChooseFolder(user, InHome("backup"));
+        user.ExpectBox("The changes to this picture could not be saved.");
         ClickIcon(user, 0);
         user.Click(user.Control(Browser(), "Show"));
         WaitForPicture(user);

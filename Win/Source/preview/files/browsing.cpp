@@ -98,7 +98,7 @@ bool CPreviewWindow::ConfirmLeavingImage() {
     if (!isTiff) {
         if (m_pCaptureFlow->StoreChangedSettings()) return true;
         // They get there when it is back, and the exit asks.
-        if (!m_pCaptureFlow->IsDiskOfShownThere()) return m_pCaptureFlow->SetChangesAside(), true;
+        if (!m_pCaptureFlow->IsDiskOfShownThere()) return KeepChangesForLater(), true;
         loss = GetLocalizedString("The changed settings could not be saved in the image's file:", 64516) +
                ("\n" + m_pCaptureFlow->GetCurrentImageSpec().GetFullPath() + "\n");
     }

@@ -158,21 +158,25 @@ void CPreviewWindow::OfferToSaveTiff() {
     KeepTiffChanges(true);
 }
 
+void CPreviewWindow::KeepChangesForLater() {
+    const CString file = m_pCaptureFlow->GetCurrentImageSpec().GetFullPath().c_str();
+    m_pCaptureFlow->SetChangesAside();
+    if (GetRemoteServerDialog()->IsServerRunning()) return;
+    const CNoticesForLater notices(ShowNoticesSoon);
+    ShowMessageBox(
+        "The changes to this picture could not be saved. They get into its file as soon as its "
+        "disk takes them:\n" +
+        file);
+}
+
 void CPreviewWindow::LeaveUnasked() {
     // A typed size belongs to the picture that is still shown.
     m_pControls->outputSize.CommitPendingEdit();
     KeepTiffChanges(false);
     std::unique_ptr<CImageSetting> former = m_pPreview->CopyFormerSetting();
-    if (!m_pCaptureFlow->StoreChangedSettings()) {
-        const CString file = m_pCaptureFlow->GetCurrentImageSpec().GetFullPath().c_str();
-        m_pCaptureFlow->SetChangesAside();
-        if (GetRemoteServerDialog()->IsServerRunning()) return;
-        const CNoticesForLater notices(ShowNoticesSoon);
-        ShowMessageBox(
-            "The changes to this picture could not be saved. They get into its file as soon as its "
-            "disk takes them:\n" +
-            file);
-    } else if (former)
+    if (!m_pCaptureFlow->StoreChangedSettings())
+        KeepChangesForLater();
+    else if (former)
         m_pCaptureFlow->KeepFormerSetting(std::move(former));
 }
 

@@ -134,6 +134,8 @@ TEST_F(CameraRoadTest, ASixteenShotHasTheCropAndTheSizeOfTheOtherTypes) {
     for (const float zoom : {46.0f, 100.0f}) {
         description.SetCrop(1, 1, 3.5f, 2);
         description.ChooseZoom(zoom);
+        // All pixels, whatever size that is.
+        if (zoom == 100) description.ForgetZoomWasChosen();
         const float half = zoom == 100 ? 100 : zoom / 2;
         for (const auto& [type, left, width, expected] : {Framing{CaptureType::kFourShot, 1, 2.5f, zoom},
                                                           {CaptureType::kSixteenShot, 2, 5, half},
