@@ -1,5 +1,4 @@
 // What the application does between messages, and with each message before its window gets it.
-#include "Win/Cross/Source/windows/device_wait.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
@@ -35,7 +34,6 @@ constexpr std::uint32_t kTimerSlack = 15;
 
 bool CApp::OnIdle(long count) {
     const ScopedValue depth(m_nIdleDepth, m_nIdleDepth + 1);
-    CDeviceWait::NoteLife();
     const bool more = CWinApp::OnIdle(count);
     CPreviewWindow* form = GetPreviewWindow();
     if (IsAppQuitting() || !form || !form->GetCaptureFlow()) return more;

@@ -1,7 +1,5 @@
 #include "Win/Cross/Source/windows/device_wait.h"
 
-#include <utility>
-
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
 #include "platform/window/messages/message.h"
@@ -33,17 +31,8 @@ CDeviceWait::~CDeviceWait() {
     if (former && isActive && !m_isGivenUp) former->SetForegroundWindow();
 }
 
-void CDeviceWait::NoteLife() {
-    constexpr std::uint64_t longestWork = 1000;
-    const std::uint64_t now = GetTickCount64();
-    const std::uint64_t last = std::exchange(s_lastLife, now);
-    if (last != 0 && now - last > longestWork) s_endOfLastSeen = now;
-}
-
 bool CDeviceWait::Continue() {
-    if (!KeepWindowsAlive()) return true;
-    NoteLife();
-    if (m_givingUp == GivingUp::Never) return true;
+    if (!KeepWindowsAlive() || m_givingUp == GivingUp::Never) return true;
     const std::uint64_t elapsed = GetTickCount64() - m_start;
     m_isGivenUp = IsStopRequested(elapsed) && elapsed >= kPatienceMilliseconds;
     return !m_isGivenUp;

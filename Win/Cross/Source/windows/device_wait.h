@@ -21,12 +21,7 @@ public:
     // To be called every few hundredths of a second. False when the user gives up on the device.
     bool Continue();
     // When the last one ended that the user has seen. Nothing that was typed until then had its effect.
-    static std::uint64_t GetEndOfLastSeen() {
-        NoteLife();
-        return s_endOfLastSeen;
-    }
-    // Called all the time by the main thread, unless it stands still, as before a disk that has to spin up.
-    static void NoteLife();
+    static std::uint64_t GetEndOfLastSeen() { return s_endOfLastSeen; }
     // Other work has kept what was typed from its effect until now.
     static void NoteEndOfWork() { s_endOfLastSeen = GetTickCount64(); }
 
@@ -34,7 +29,6 @@ private:
     bool IsStopRequested(std::uint64_t elapsed);
 
     static inline std::atomic<std::uint64_t> s_endOfLastSeen = 0;
-    static inline std::uint64_t s_lastLife = 0;
 
     const std::uint64_t m_start = GetTickCount64();
     const std::uint32_t m_timeLimit;
