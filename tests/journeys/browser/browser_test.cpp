@@ -921,6 +921,19 @@ protected:
         std::filesystem::rename(HostInHome("away.qvx"), file);
         return picture;
     }
+    // By Modify, which asks that question.
+    static void GiveFirstSetting(User& user, const char* source, const char* question, int answer) {
+        ClickIcon(user, 0);
+        user.Click(user.Control(Browser(), "Modify..."));
+        CWnd& dialog = user.WaitForWindow("Modify");
+        enum Item : UINT { kSetting = 1815, kSettingMode = 2069, kSource = 2070 };
+        user.Click(user.Control(dialog, kSetting));
+        user.Select(user.Control(dialog, kSettingMode), "Add Default Setting");
+        user.Select(user.Control(dialog, kSource), source);
+        user.ExpectBox(question, answer);
+        user.Click(user.Control(dialog, IDOK));
+        user.WaitUntilIdle();
+    }
     // With a back that has room for one picture only. The function takes the next one.
     void PhotographWithSmallMemory(
         const std::function<void(User&, const std::function<void()>& shoot)>& journey) {
@@ -2092,16 +2105,7 @@ TEST_F(ClassPhotos, ModifyGivesTheSizeThatAFormerSettingHadWithItsPulledCrop) {
             EXPECT_TRUE(Flow().AddSettingToFile(file, "pulled", *GetImageData()->MakeImageSetting()));
             shown.ChooseZoom(20);
         });
-        ClickIcon(user, 0);
-        user.Click(user.Control(Browser(), "Modify..."));
-        CWnd& dialog = user.WaitForWindow("Modify");
-        enum Item : UINT { kSetting = 1815, kSettingMode = 2069, kSource = 2070 };
-        user.Click(user.Control(dialog, kSetting));
-        user.Select(user.Control(dialog, kSettingMode), "Add Default Setting");
-        user.Select(user.Control(dialog, kSource), "pulled");
-        user.ExpectBox("output size of their own", IDYES);
-        user.Click(user.Control(dialog, IDOK));
-        user.WaitUntilIdle();
+        GiveFirstSetting(user, "pulled", "output size of their own", IDYES);
         EXPECT_NEAR(CRawImageFile(file).GetCurrentSetting()->GetDescription()->GetZoom(), 52, 0.1);
     });
 }
@@ -2117,16 +2121,7 @@ TEST_F(ClassPhotos, ModifyAsksAboutATypedSizeThatHappensToHaveAllPixels) {
             shown.SetCrop(2, 3, 21, 17);
             shown.ChooseZoom(100);
         });
-        ClickIcon(user, 0);
-        user.Click(user.Control(Browser(), "Modify..."));
-        CWnd& dialog = user.WaitForWindow("Modify");
-        enum Item : UINT { kSetting = 1815, kSettingMode = 2069, kSource = 2070 };
-        user.Click(user.Control(dialog, kSetting));
-        user.Select(user.Control(dialog, kSettingMode), "Add Default Setting");
-        user.Select(user.Control(dialog, kSource), "small");
-        user.ExpectBox("output size of their own", IDNO);
-        user.Click(user.Control(dialog, IDOK));
-        user.WaitUntilIdle();
+        GiveFirstSetting(user, "small", "output size of their own", IDNO);
         EXPECT_EQ(CRawImageFile(file).GetCurrentSetting()->GetDescription()->GetZoom(), 100);
     });
 }
@@ -2141,15 +2136,7 @@ TEST_F(ClassPhotos, ModifyLeavesACroppedPictureAllItsPixels) {
             GetImageDescription()->SetCrop(5, 3, 15, 17);
             GetImageDescription()->SetResolution(150);
         });
-        ClickIcon(user, 0);
-        user.Click(user.Control(Browser(), "Modify..."));
-        CWnd& dialog = user.WaitForWindow("Modify");
-        enum Item : UINT { kSetting = 1815, kSettingMode = 2069 };
-        user.Click(user.Control(dialog, kSetting));
-        user.Select(user.Control(dialog, kSettingMode), "Add Default Setting");
-        user.ExpectBox("another crop or output size of their own", IDNO);
-        user.Click(user.Control(dialog, IDOK));
-        user.WaitUntilIdle();
+        GiveFirstSetting(user, "Current", "another crop or output size of their own", IDNO);
         const CImageDescription& given = *CRawImageFile(cropped).GetCurrentSetting()->GetDescription();
         EXPECT_NEAR(given.GetCropWidth(), 38, 0.1) << "as many pixels at half the resolution";
         EXPECT_EQ(given.GetZoom(), 100);
