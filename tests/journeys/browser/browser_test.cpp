@@ -2137,7 +2137,7 @@ TEST_F(ClassPhotos, ModifyLeavesACroppedPictureAllItsPixels) {
             GetImageDescription()->SetResolution(150);
         });
         GiveFirstSetting(user, "Current", "another crop or output size of their own", IDNO);
-        const CImageDescription& given = *CRawImageFile(cropped).GetCurrentSetting()->GetDescription();
+        const CImageDescription given = *CRawImageFile(cropped).GetCurrentSetting()->GetDescription();
         EXPECT_NEAR(given.GetCropWidth(), 38, 0.1) << "as many pixels at half the resolution";
         EXPECT_EQ(given.GetZoom(), 100);
     });
