@@ -721,26 +721,24 @@ TEST_F(CameraJourney, ACropThatDoesNotFitTheTurnedCameraLeavesTheSizeOfWholePict
 TEST_F(CameraJourney, AClickThatWasMeantForThePictureBeforeAShotIsForNoOther) {
     Run([&](User& user) {
         WaitForBack(user);
-        std::uint32_t shown = 0;
-        const auto isRefused = [&](UINT button, std::uint32_t delay) {
+        const auto isRefused = [&](UINT button, std::uint32_t time) {
             bool refused = false;
             user.Do([&] {
-                MSG press{Form().GetDlgItem(button)->m_hWnd, WM_LBUTTONDOWN, 0, 0, shown + delay, {}};
+                MSG press{Form().GetDlgItem(button)->m_hWnd, WM_LBUTTONDOWN, 0, 0, time, {}};
                 refused = GetApp()->PreTranslateMessage(&press);
             });
             return refused;
         };
         Press(user, kCaptureButton);
         Press(user, kCaptureButton);
-        shown = GetTickCount();
-        EXPECT_FALSE(isRefused(kMirror, 0)) << "the user has asked for that one";
+        const std::uint32_t before = GetTickCount();
+        EXPECT_FALSE(isRefused(kMirror, before)) << "the user has asked for that one";
         m_back->PressShutter();
         user.WaitUntil([&] { return CountCaptures() == 3; });
-        shown = GetTickCount();
         WaitForPicture(user);
-        EXPECT_TRUE(isRefused(kMirror, 0));
-        EXPECT_FALSE(isRefused(kCaptureButton, 0));
-        EXPECT_FALSE(isRefused(kMirror, 5000));
+        EXPECT_TRUE(isRefused(kMirror, before));
+        EXPECT_FALSE(isRefused(kCaptureButton, before));
+        EXPECT_FALSE(isRefused(kMirror, GetTickCount() + 1000));
     });
 }
 
