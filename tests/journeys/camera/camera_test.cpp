@@ -747,21 +747,23 @@ TEST_F(CameraJourney, AShotArrivesWhileTheExitAsks) {
         WaitForBack(user);
         Press(user, kCaptureButton);
         std::optional<MessageBoxAnswers> answers;
+        std::ptrdiff_t capturesBesideQuestion = 0;
         user.Do([&] {
             GetImageCorrection()->SetContrast(31);
             SetFileReadOnly(Flow().GetCurrentImageSpec().GetFullPath(), true);
             Flow().SetChangesAside();
-            answers.emplace([this](const MessageBoxRequest&) {
+            answers.emplace([&](const MessageBoxRequest&) {
                 m_back->PressShutter();
                 const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
                 while (CountCaptures() < 2 && std::chrono::steady_clock::now() < end)
                     GetApp()->OnIdle(0);
+                capturesBesideQuestion = CountCaptures();
                 return int{IDNO};
             });
             GetApp()->GetMainFrame()->PostMessage(WM_COMMAND, ID_APP_EXIT);
         });
         user.WaitUntilIdle();
-        EXPECT_EQ(CountCaptures(), 2);
+        EXPECT_EQ(capturesBesideQuestion, 2);
         user.Do([&] { answers.reset(); });
         user.ExpectBox("Do you want to discard them?", IDYES);
     });
